@@ -1,0 +1,41 @@
+/** Encrypts small secrets for the current user of this machine. */
+export interface SecureStorage {
+  isEncryptionAvailable(): boolean;
+  encryptString(plainText: string): Buffer;
+  /** Throws when the bytes were damaged or encrypted elsewhere. */
+  decryptString(encrypted: Buffer): string;
+}
+
+/** All that the register knows of the program around it: the desktop shell, or a plain Node process. */
+export interface Host {
+  readonly name: string;
+  readonly version: string;
+  /** Keeps its database in the data folder and guards against its loss. False only in a desktop development run. */
+  readonly isInstalled: boolean;
+  /** A packaged desktop build, the only kind that reports usage. */
+  readonly isPackaged: boolean;
+  /** The per-user data folder. It exists. */
+  readonly dataDir: string;
+  readonly documentsDir: string | null;
+  /** Where the front end and `build-identity.json` are shipped. */
+  readonly resourcesDir: string;
+  readonly secureStorage: SecureStorage;
+  /** The operating system's locale and region, as far as the shell knows them. */
+  systemLocale(): { locale: string | null; region: string | null };
+  /** False when another process already runs on this data folder. Held until the process ends. */
+  acquireInstanceLock(): boolean;
+  openExternal(url: string): Promise<void>;
+  showErrorBox(title: string, message: string): void;
+}
+
+let current: Host | undefined;
+
+/** Called by the entry point, before anything else. */
+export function setHost(implementation: Host): void {
+  current = implementation;
+}
+
+export function host(): Host {
+  if (!current) throw new Error('No host has been set');
+  return current;
+}

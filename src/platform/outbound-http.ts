@@ -1,0 +1,43 @@
+import { assertOnlineAllowed, getOfflineModeAbortSignal, OfflineModeError } from './offline-mode.ts';
+
+export interface OutboundRequest extends RequestInit {
+  /** Names the feature in the offline-mode refusal. */
+  readonly feature: string;
+  /** Bounds the whole exchange, the reading of the answer's body included. */
+  readonly timeoutMs: number;
+}
+
+/** `fetch` for everything that leaves the shop: refused in offline mode, cut off by a switch-on, and always bounded. */
+export async function fetchOutside(url: string | URL, request: OutboundRequest): Promise<Response> {
+  const { feature, timeoutMs, signal, ...init } = request;
+  assertOnlineAllowed(feature);
+  const offline = getOfflineModeAbortSignal();
+  try {
+    return await fetch(url, { ...init, signal: boundedSignal(timeoutMs, offline, signal) });
+  } catch (error) {
+    throw offline.aborted ? new OfflineModeError(feature) : error;
+  }
+}
+
+/**
+ * Aborts with a "TimeoutError" after the time, or as soon as one of the sources does.
+ * On Node 20, `AbortSignal.any` lets a time-out signal be collected before it fires; the timer here holds on to it.
+ */
+export function boundedSignal(timeoutMs: number, ...sources: (AbortSignal | null | undefined)[]): AbortSignal {
+  const timeout = new AbortController();
+  const expire = () => timeout.abort(new DOMException('The operation was aborted due to timeout', 'TimeoutError'));
+  setTimeout(expire, timeoutMs).unref();
+  return AbortSignal.any([timeout.signal, ...sources.filter((source) => source instanceof AbortSignal)]);
+}
+
+/** The answer's body, or null once it grows past the limit; the rest is then never downloaded. */
+export async function readBodyUpTo(response: Response, maxBytes: number): Promise<Buffer | null> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length;
+    if (size > maxBytes) return null;
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}

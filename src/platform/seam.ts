@@ -1,0 +1,18 @@
+/** A place where low code needs an answer from high code. `app/wire.ts` fills every seam before the register starts. */
+export interface Seam<T> {
+  provide(implementation: T): void;
+  get(): T;
+}
+
+export function seam<T>(name: string, idle?: T): Seam<T> {
+  let current = idle;
+  return {
+    provide(implementation) {
+      current = implementation;
+    },
+    get() {
+      if (current === undefined) throw new Error(`Nothing has been wired for ${name}`);
+      return current;
+    },
+  };
+}

@@ -1,0 +1,30 @@
+import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import manifest from '../../package.json' with { type: 'json' };
+import { envText } from './environment.ts';
+import type { Host } from './host.ts';
+import { acquireFileLock } from './instance-lock.ts';
+import { keyFileStorage } from './key-file-storage.ts';
+import { packageRoot } from './package-root.ts';
+
+/** The host of `node dist/server.js`. Its data folder is not the desktop's: neither can decrypt the other's secrets. */
+export function createWindowlessHost(): Host {
+  const dataDir = resolve(envText('MIREL_E2E_USER_DATA_DIR') ?? join(homedir(), '.config', 'mirel-server'));
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  return {
+    name: manifest.name,
+    version: manifest.version,
+    isInstalled: true,
+    isPackaged: false,
+    dataDir,
+    documentsDir: null,
+    resourcesDir: packageRoot(),
+    secureStorage: keyFileStorage(join(dataDir, 'secure-storage.key')),
+    systemLocale: () => ({ locale: null, region: null }),
+    acquireInstanceLock: () => acquireFileLock(join(dataDir, 'instance.lock')),
+    // Straight to the console: a sign-in address has no place in the log file.
+    openExternal: async (url) => console.log(`Open this address in a browser: ${url}`),
+    showErrorBox: (title, message) => console.error(`${title}\n${message}`),
+  };
+}

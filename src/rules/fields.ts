@@ -1,0 +1,67 @@
+/** Readers for values from outside. Whatever JSON they are given, they never throw. */
+
+export type Fields = Readonly<Record<string, unknown>>;
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** The value's fields, or none when it is not an object. */
+export function fieldsOf(value: unknown): Fields {
+  return isRecord(value) ? value : {};
+}
+
+/** `Array.isArray` without its `any[]`. */
+export function isList(value: unknown): value is unknown[] {
+  return Array.isArray(value);
+}
+
+export function isOneOf<const T>(allowed: readonly T[], value: unknown): value is T {
+  return allowed.some((candidate) => candidate === value);
+}
+
+/** Looks a key up by own property only, so that "constructor" and "__proto__" are unknown like any other name. */
+export function ownValue<T>(table: Readonly<Record<string, T>>, key: string): T | undefined {
+  return Object.hasOwn(table, key) ? table[key] : undefined;
+}
+
+export function isFiniteNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}
+
+export function isSafeInteger(value: unknown): value is number {
+  return Number.isSafeInteger(value);
+}
+
+/** The text without surrounding blanks; the empty text for anything that is not text. */
+export function trimmedText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+/** `String(value)`, which itself throws on an object such as `{"toString": 1}`. */
+export function toText(value: unknown): string {
+  try {
+    return String(value);
+  } catch {
+    return '[object Object]';
+  }
+}
+
+/** `Number(value)`, with NaN for an object that cannot be converted. */
+export function toNumber(value: unknown): number {
+  try {
+    return Number(value);
+  } catch {
+    return Number.NaN;
+  }
+}
+
+/** The parsed value, or undefined when the input is not JSON text. */
+export function parseJson(text: unknown): unknown {
+  if (typeof text !== 'string') return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,42 @@
+/** What a refusal tells the diagnostics. None of it reaches the caller unless the route reports its failures. */
+export interface RefusalDiagnosis {
+  /** The code by which the till picks its own wording. */
+  readonly displayCode?: string;
+  /** Bounded details for the failure record, such as `validation_code`. */
+  readonly facts?: Readonly<Record<string, string | number>>;
+}
+
+/** An operation's "no": the status and words to answer with, and any further fields of the answer. */
+export class Refusal extends Error {
+  constructor(
+    readonly status: number,
+    message: string,
+    readonly fields: Readonly<Record<string, unknown>> = {},
+    readonly diagnosis: RefusalDiagnosis = {},
+  ) {
+    super(message);
+    this.name = 'Refusal';
+  }
+}
+
+/** Throws a refusal where an expression is needed: `findTable(id) ?? refuse(404, 'Table not found')`. */
+export function refuse(...reason: ConstructorParameters<typeof Refusal>): never {
+  throw new Refusal(...reason);
+}
+
+/** Something broke after the operation's change had been committed, so the change stands. */
+export class CompletionFailure extends Error {
+  constructor(cause: unknown) {
+    super('The change was applied, but completing the operation failed', { cause });
+    this.name = 'CompletionFailure';
+  }
+}
+
+/** Runs the steps that follow a commit, so that their failure is never taken for "nothing happened". */
+export function completing<T>(steps: () => T): T {
+  try {
+    return steps();
+  } catch (error) {
+    throw new CompletionFailure(error);
+  }
+}
