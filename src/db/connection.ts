@@ -1,8 +1,9 @@
+import { closeSync, openSync } from 'node:fs';
 import type { Database, Transaction } from 'better-sqlite3';
 import { log } from '../platform/log.ts';
 import { CodedError } from '../rules/errors.ts';
 
-let live: { db: Database; transaction: Transaction<(work: () => void) => void> } | undefined;
+let live: { db: Database; transaction: Transaction<(work: () => void) => void>; descriptor?: number } | undefined;
 let accessClosed = false;
 let settingsRevision = 0;
 let awaitingCommit: (() => void)[] = [];
@@ -16,9 +17,14 @@ export function adoptConnection(db: Database): void {
 export function closeDatabase(): void {
   if (!live) return;
   live.db.close();
+  if (live.descriptor !== undefined) closeSync(live.descriptor);
   live = undefined;
   bumpSettingsRevision();
   log.info('[DB] Database closed');
+}
+
+export function isDatabaseOpen(): boolean {
+  return live !== undefined;
 }
 
 /** From here on `getDatabase` refuses. There is no way back. */
@@ -43,6 +49,21 @@ export function getDatabase(): Database {
 /** The live connection even while shutting down, for work that must finish before the file is closed. */
 export function currentConnection(): Database {
   return requireLive().db;
+}
+
+/** The version of the last migration that was applied. */
+export function getCurrentSchemaVersion(db: Database = currentConnection()): number {
+  return Number(db.pragma('user_version', { simple: true }));
+}
+
+/**
+ * The only way to read or flush the live file from outside SQLite; it stays open as long as the connection. Closing any
+ * descriptor of the file would drop the connection's POSIX locks, and another program could then delete the log under it.
+ */
+export function liveFileDescriptor(): number {
+  const connection = requireLive();
+  connection.descriptor ??= openSync(connection.db.name, 'r+');
+  return connection.descriptor;
 }
 
 function requireLive() {

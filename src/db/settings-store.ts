@@ -1,5 +1,6 @@
+import { GOOGLE_DRIVE_PRIVATE_SETTING_KEYS } from '../rules/setting-keys.ts';
 import { bumpSettingsRevision, currentConnection } from './connection.ts';
-import { sql, sqlValue } from './sql.ts';
+import { JSON_LIST, sql, sqlValue } from './sql.ts';
 import { now } from './timestamps.ts';
 
 export function getSettingValue(key: string, db = currentConnection()): string | null {
@@ -26,6 +27,12 @@ export function insertSettingIfMissing(key: string, value: string): void {
     value,
     now(),
   );
+  bumpSettingsRevision();
+}
+
+/** A restored or imported database must never carry the Drive account of the installation that it came from. */
+export function clearGoogleDriveRestoreBinding(db = currentConnection()): void {
+  sql(`DELETE FROM settings WHERE key IN ${JSON_LIST}`, db).run(JSON.stringify(GOOGLE_DRIVE_PRIVATE_SETTING_KEYS));
   bumpSettingsRevision();
 }
 

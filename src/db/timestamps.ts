@@ -1,6 +1,8 @@
+import { parseSqlTimestamp, sqlTimestamp } from '../rules/business-date.ts';
+
 /** An instant as the database stores it: UTC, "YYYY-MM-DD HH:MM:SS", the form of SQLite's own CURRENT_TIMESTAMP. */
 export function toDbTimestamp(instant: Date | number): string {
-  return new Date(instant).toISOString().slice(0, 19).replace('T', ' ');
+  return sqlTimestamp(Number(instant));
 }
 
 export function now(): string {
@@ -9,8 +11,7 @@ export function now(): string {
 
 /** Reads the stored form as UTC and anything else as ISO 8601. Gives an invalid date for what cannot be read. */
 export function parseDbTimestamp(text: string | null | undefined): Date {
-  if (!text) return new Date(Number.NaN);
-  return new Date(/^\d{4}-\d{2}-\d{2} /.test(text) ? `${text.replace(' ', 'T')}Z` : text);
+  return parseSqlTimestamp(text);
 }
 
 export function utcTodayDate(): string {

@@ -1,0 +1,197 @@
+import { log } from '../platform/log.ts';
+import { SHUTDOWN_TIMEOUT_MS } from '../platform/shutdown-timeout.ts';
+import { CodedError } from '../rules/errors.ts';
+import { assertDatabaseAccessOpen, closeDatabaseAccess, isDatabaseAccessClosed } from './connection.ts';
+import { WaitingRoom } from './waiting-room.ts';
+
+/**
+ * Backups, restores and resets never overlap each other or other work on the database. Work is counted while it runs;
+ * a holder of the maintenance lock closes admission, waits for the count to reach zero, runs, and reopens admission.
+ */
+
+const MAINTENANCE_DRAIN_TIMEOUT_MS = SHUTDOWN_TIMEOUT_MS;
+
+let activeRequests = 0;
+let maintenanceActive = false;
+/** Holders that are queued or running. */
+let maintenancePending = 0;
+/** Completes when the last queued holder has finished. It never fails. */
+let maintenanceTail: Promise<unknown> = Promise.resolve();
+
+const shutdown = new AbortController();
+const startListeners = new Set<() => unknown>();
+const endListeners = new Set<() => unknown>();
+
+const drainWaiters = new WaitingRoom();
+const requestWaiters = new WaitingRoom();
+const idleWaiters = new WaitingRoom();
+
+/** One unit of the count, kept until every hold on it has been released. */
+export class DatabaseAdmissionReservation {
+  #refCount = 1;
+
+  /** Counts at once and whatever the state: the caller has decided that the work is admitted. */
+  constructor() {
+    activeRequests += 1;
+  }
+
+  /** Adds a hold, unless it is too late. */
+  retain(): boolean {
+    if (this.isReleased()) return false;
+    this.#refCount += 1;
+    return true;
+  }
+
+  isReleased(): boolean {
+    return this.#refCount === 0;
+  }
+
+  release(): void {
+    if (this.isReleased()) return;
+    this.#refCount -= 1;
+    if (!this.isReleased()) return;
+    activeRequests -= 1;
+    releaseWaiters();
+  }
+}
+
+export function isDatabaseMaintenanceActive(): boolean {
+  return maintenanceActive;
+}
+
+export function getActiveDatabaseRequestsCount(): number {
+  return activeRequests;
+}
+
+/** Admits work that does not come over HTTP. During maintenance it is held back, and the signal can then cancel it. */
+export async function withDatabaseRequest<T>(operation: () => T | PromiseLike<T>, signal?: AbortSignal): Promise<T> {
+  if (signal?.aborted) throw new CodedError('ERR_SHUTDOWN_ABORTED', 'Database access is closed during shutdown');
+  assertDatabaseAccessOpen();
+  if (!maintenanceActive) return runCounted(operation);
+  return requestWaiters.wait(
+    () => {
+      assertDatabaseAccessOpen();
+      return runCounted(operation);
+    },
+    { signal, cancelled: maintenanceCancelled },
+  );
+}
+
+/** Counts in the caller's own turn, so that a lock taken in the same turn waits for this work. */
+function runCounted<T>(operation: () => T | PromiseLike<T>): Promise<T> {
+  const reservation = new DatabaseAdmissionReservation();
+  return Promise.resolve()
+    .then(() => operation())
+    .finally(() => reservation.release());
+}
+
+/**
+ * Runs the operation alone on the database, after all earlier holders. The signal it is given fires with the caller's
+ * and at shutdown. Never call this from counted work: the lock would wait for its own caller.
+ */
+export function withDatabaseMaintenanceLock<T>(
+  operation: (signal: AbortSignal) => T | PromiseLike<T>,
+  callerSignal?: AbortSignal,
+  timeoutMs = MAINTENANCE_DRAIN_TIMEOUT_MS,
+): Promise<T> {
+  const signal = callerSignal ? AbortSignal.any([shutdown.signal, callerSignal]) : shutdown.signal;
+  if (signal.aborted) return Promise.reject(maintenanceCancelled());
+
+  return new Promise((resolve, reject) => {
+    const cancelWhileQueued = () => reject(maintenanceCancelled());
+    signal.addEventListener('abort', cancelWhileQueued);
+    maintenancePending += 1;
+    maintenanceTail = maintenanceTail
+      .then(() => {
+        signal.removeEventListener('abort', cancelWhileQueued);
+        return hold(operation, signal, timeoutMs);
+      })
+      .finally(() => {
+        maintenancePending -= 1;
+        releaseWaiters();
+      })
+      .then(resolve, reject);
+  });
+}
+
+async function hold<T>(operation: (signal: AbortSignal) => T | PromiseLike<T>, signal: AbortSignal, timeoutMs: number) {
+  throwIfDatabaseMaintenanceAborted(signal);
+  maintenanceActive = true;
+  try {
+    notify(startListeners, '[DB] Maintenance listener failed:');
+    if (activeRequests > 0) await drain(signal, timeoutMs);
+    throwIfDatabaseMaintenanceAborted(signal);
+    return await operation(signal);
+  } finally {
+    maintenanceActive = false;
+    notify(endListeners, '[DB] Maintenance end listener failed:');
+  }
+}
+
+function drain(signal: AbortSignal, timeoutMs: number): Promise<void> {
+  const timedOut = () =>
+    new CodedError(
+      'ERR_MAINTENANCE_DRAIN_TIMEOUT',
+      `Database maintenance timed out after ${timeoutMs}ms waiting for active requests to drain`,
+    );
+  return drainWaiters.wait(() => {}, { signal, cancelled: maintenanceCancelled, timeoutMs, timedOut });
+}
+
+/** For a maintenance operation to call between its steps. */
+export function throwIfDatabaseMaintenanceAborted(signal?: AbortSignal): void {
+  if (signal?.aborted) throw maintenanceCancelled();
+}
+
+function maintenanceCancelled(): CodedError {
+  return new CodedError('ERR_SHUTDOWN_ABORTED', 'Database maintenance cancelled during shutdown');
+}
+
+/** The listener runs when a holder has closed admission, before the drain. Gives the function that removes it. */
+export function registerDatabaseMaintenanceStartListener(listener: () => unknown): () => void {
+  startListeners.add(listener);
+  return () => void startListeners.delete(listener);
+}
+
+/** The listener runs when a holder that had started has ended, in success or failure. */
+export function registerDatabaseMaintenanceEndListener(listener: () => unknown): () => void {
+  endListeners.add(listener);
+  return () => void endListeners.delete(listener);
+}
+
+function notify(listeners: Iterable<() => unknown>, failureLine: string): void {
+  const report = (error: unknown) => log.error(failureLine, error);
+  for (const listener of listeners) {
+    try {
+      Promise.resolve(listener()).catch(report);
+    } catch (error) {
+      report(error);
+    }
+  }
+}
+
+/** Refuses all new work and cancels maintenance, for the rest of the process's life. */
+export function beginDatabaseShutdown(): void {
+  closeDatabaseAccess();
+  shutdown.abort();
+}
+
+/** Waits until nothing runs and no holder is queued. Only during shutdown is the wait bounded by default. */
+export async function waitForDatabaseRequests(
+  timeoutMs = isDatabaseAccessClosed() ? SHUTDOWN_TIMEOUT_MS : undefined,
+): Promise<void> {
+  if (isIdle()) return;
+  const timedOut = () =>
+    new CodedError('ERR_SHUTDOWN_TIMEOUT', `Database shutdown timed out after ${SHUTDOWN_TIMEOUT_MS}ms`);
+  await idleWaiters.wait(() => {}, { timeoutMs, timedOut });
+}
+
+function isIdle(): boolean {
+  return activeRequests === 0 && maintenancePending === 0;
+}
+
+function releaseWaiters(): void {
+  if (activeRequests === 0) drainWaiters.releaseAll();
+  if (isIdle()) requestWaiters.releaseAll();
+  // Asked again, because the work that has just been let in is counted already.
+  if (isIdle()) idleWaiters.releaseAll();
+}

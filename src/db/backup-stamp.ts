@@ -1,0 +1,19 @@
+import Database from 'better-sqlite3';
+
+/** Turns a copy of the database into a backup: one self-contained file that says what it is and who made it. */
+export function stampBackupFile(path: string, schemaVersion: number, appVersion: string): void {
+  const backup = new Database(path);
+  try {
+    backup.pragma('journal_mode = DELETE');
+    backup.transaction(() => {
+      backup.exec('CREATE TABLE IF NOT EXISTS _mirel_meta (key TEXT PRIMARY KEY, value TEXT)');
+      backup.pragma(`user_version = ${schemaVersion}`);
+      const put = backup.prepare('INSERT OR REPLACE INTO _mirel_meta (key, value) VALUES (?, ?)');
+      put.run('schema_version', String(schemaVersion));
+      put.run('backup_created_at', new Date().toISOString());
+      put.run('app_version', appVersion);
+    })();
+  } finally {
+    backup.close();
+  }
+}

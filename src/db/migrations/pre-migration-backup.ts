@@ -1,0 +1,52 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Database } from 'better-sqlite3';
+import { syncDirectory, syncFile } from '../../platform/atomic-file.ts';
+import { log } from '../../platform/log.ts';
+import { errorMessage } from '../../rules/errors.ts';
+import { stampBackupFile } from '../backup-stamp.ts';
+
+export interface BackupDestination {
+  /** The managed backups folder; created when missing. */
+  backupDir: string;
+  /** The release number stamped into the backup. */
+  appVersion: string;
+}
+
+/** Leaves a restorable copy of the database on stable storage, or throws and leaves no part of one. */
+export function syncBackupBeforeMigration(
+  db: Database,
+  from: number,
+  to: number,
+  { backupDir, appVersion }: BackupDestination,
+): void {
+  const timestamp = new Date().toISOString().replace(/[:.]/g, '-');
+  const path = join(backupDir, `mirel-backup-${timestamp}-pre-v${from}-to-v${to}.db`);
+  try {
+    mkdirSync(backupDir, { recursive: true });
+    // SQLite makes the copy: opening and closing the live file from outside would drop this process's locks on it.
+    if (existsSync(db.name)) db.prepare('VACUUM INTO ?').run(path);
+    else writeFileSync(path, '');
+    stampBackupFile(path, from, appVersion);
+    syncFile(path);
+    if (!syncDirectory(backupDir) && process.platform !== 'win32') {
+      throw new Error('Could not durably persist pre-migration backup');
+    }
+  } catch (cause) {
+    const reason = errorMessage(cause);
+    log.error('[DB] Auto-backup before migration failed:', reason);
+    discard(path);
+    throw new Error(`Pre-migration backup failed; refusing to migrate the database: ${reason}`, { cause });
+  }
+  log.info(`[DB] Auto-backup before migrating v${from} → v${to} created at ${path}`);
+}
+
+function discard(path: string): void {
+  for (const suffix of ['', '-wal', '-shm']) {
+    try {
+      rmSync(path + suffix, { force: true });
+    } catch {
+      // The failure worth reporting is the backup's own.
+    }
+  }
+}

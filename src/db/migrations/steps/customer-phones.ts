@@ -1,0 +1,128 @@
+import type { Database } from 'better-sqlite3';
+import { log } from '../../../platform/log.ts';
+import { type ParsedPhone, parsePhoneE164, stripPhoneDigits } from '../../../rules/phones.ts';
+import { now } from '../../timestamps.ts';
+import { addColumns } from '../schema-edits.ts';
+import { readSetting } from '../setting-edits.ts';
+
+// Customers are addressed by row id here, because old files hold some whose id is NULL.
+
+interface StoredPhone {
+  row: number;
+  id: string | null;
+  phone: string;
+}
+
+const MERGED_FIELDS = ['email', 'address', 'notes', 'country_code'] as const;
+type MergeCandidate = StoredPhone & Record<(typeof MERGED_FIELDS)[number], string | null>;
+
+const UNIQUE_PHONE_INDEX = `
+  CREATE UNIQUE INDEX IF NOT EXISTS idx_customers_phone_digits_unique ON customers (phone_digits)
+    WHERE phone_digits IS NOT NULL AND phone_digits != '';
+`;
+
+export function addPhoneDigits(db: Database): void {
+  addColumns(db, 'customers', {
+    phone_digits: `TEXT GENERATED ALWAYS AS (
+      CASE WHEN phone IS NULL THEN NULL
+      ELSE REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(REPLACE(phone, '+', ''), ' ', ''), '-', ''), '(', ''), ')', ''), '.', '')
+      END) VIRTUAL`,
+  });
+}
+
+export function normalizePhonesAndMergeCustomers(db: Database): void {
+  addColumns(db, 'customers', { country_code: "TEXT DEFAULT '+91'" });
+  // Until the merge, two customers may hold one number.
+  db.exec('DROP INDEX IF EXISTS idx_customers_phone_digits_unique');
+  let normalized = 0;
+  let unparseable = 0;
+  for (const { row, id, phone, parsed } of parseStoredPhones(db)) {
+    if (parsed) {
+      storePhone(db, row, parsed);
+      normalized++;
+    } else {
+      log.info(`[MIGRATION v23] unparseable: ${id} ${phone}`);
+      unparseable++;
+    }
+  }
+  log.info(`[MIGRATION v23] normalized: ${normalized}, unparseable: ${unparseable}`);
+  mergeCustomersSharingANumber(db);
+  db.exec(UNIQUE_PHONE_INDEX);
+  reportRawPhones(db);
+}
+
+/** Nobody is merged here: a number that would become another customer's stays raw. */
+export function normalizeRemainingPhones(db: Database): void {
+  const otherHolder = db.prepare(
+    "SELECT 1 FROM customers WHERE phone_digits = ? AND phone_digits != '' AND rowid != ?",
+  );
+  let normalized = 0;
+  let unparseable = 0;
+  for (const { row, phone, parsed } of parseStoredPhones(db)) {
+    if (parsed?.e164 === phone) continue;
+    if (parsed && !otherHolder.get(stripPhoneDigits(parsed.e164), row)) {
+      storePhone(db, row, parsed);
+      normalized++;
+    } else {
+      unparseable++;
+    }
+  }
+  log.info(`[MIGRATION v24] normalized: ${normalized}, unparseable: ${unparseable}`);
+}
+
+function parseStoredPhones(db: Database): (StoredPhone & { parsed: ParsedPhone | null })[] {
+  // Stores that entered numbers before there was a store country were Indian ones.
+  const country = readSetting(db, 'country') || 'IN';
+  return db
+    .prepare<[], StoredPhone>("SELECT rowid AS row, id, phone FROM customers WHERE phone != ''")
+    .all()
+    .map((customer) => ({ ...customer, parsed: parsePhoneE164(customer.phone, country) }));
+}
+
+function storePhone(db: Database, row: number, { e164, countryCode }: ParsedPhone): void {
+  db.prepare('UPDATE customers SET phone = ?, country_code = ? WHERE rowid = ?').run(e164, countryCode, row);
+}
+
+function mergeCustomersSharingANumber(db: Database): void {
+  const sharedNumbers = db
+    .prepare<[], string>("SELECT phone_digits FROM customers WHERE phone_digits != '' GROUP BY 1 HAVING COUNT(*) > 1")
+    .pluck()
+    .all();
+  // A row without an id goes last: as the survivor it would leave the others' orders and bonuses with no owner.
+  const holders = db.prepare<[string], MergeCandidate>(
+    `SELECT rowid AS row, id, phone, email, address, notes, country_code FROM customers
+     WHERE phone_digits = ? ORDER BY id IS NULL, created_at, id`,
+  );
+  let merged = 0;
+  for (const digits of sharedNumbers) {
+    const [survivor, ...duplicates] = holders.all(digits);
+    if (survivor) absorb(db, survivor, duplicates);
+    merged += duplicates.length;
+  }
+  log.info(`[MIGRATION v23] merged ${merged} duplicate customer(s)`);
+}
+
+function absorb(db: Database, survivor: MergeCandidate, duplicates: MergeCandidate[]): void {
+  const values = MERGED_FIELDS.map(
+    (field) => [survivor, ...duplicates].find((customer) => customer[field])?.[field] ?? survivor[field],
+  );
+  db.prepare(
+    'UPDATE customers SET email = ?, address = ?, notes = ?, country_code = ?, updated_at = ? WHERE rowid = ?',
+  ).run(...values, now(), survivor.row);
+  for (const duplicate of duplicates) {
+    for (const table of ['orders', 'bills', 'held_orders', 'loyalty_ledger']) {
+      db.prepare(`UPDATE ${table} SET customer_id = ? WHERE customer_id = ?`).run(survivor.id, duplicate.id);
+    }
+    db.prepare('DELETE FROM customers WHERE rowid = ?').run(duplicate.row);
+  }
+  const ids = duplicates.map(({ id }) => id).join(',');
+  log.info(`[MIGRATION v23] merged ${ids} → ${survivor.id} (phone: ${survivor.phone})`);
+}
+
+function reportRawPhones(db: Database): void {
+  const count = (query: string) => Number(db.prepare(query).pluck().get());
+  const total = count('SELECT COUNT(*) FROM customers');
+  const raw = count("SELECT COUNT(*) FROM customers WHERE phone != '' AND phone NOT LIKE '+%'");
+  log.info(`[MIGRATION v23] verification: ${total} customers, ${raw} still non-E.164`);
+  if (raw > 0) log.warn(`[MIGRATION v23] WARNING: ${raw} customers have unparseable phones (preserved as raw)`);
+}

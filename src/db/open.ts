@@ -1,0 +1,53 @@
+import { mkdirSync } from 'node:fs';
+import Database from 'better-sqlite3';
+import { host } from '../platform/host.ts';
+import { log } from '../platform/log.ts';
+import { adoptConnection, assertDatabaseAccessOpen, bumpSettingsRevision, closeDatabase } from './connection.ts';
+import { runStartupIntegrityCheck } from './health.ts';
+import { assertDatabaseNotLost, writeInitializedMarker } from './initialized-marker.ts';
+import { runMigrations } from './migrations/runner.ts';
+import { getBackupDir, getDbPath } from './paths.ts';
+import { autoRepairDefaultPrinter } from './repairs/default-printer.ts';
+import { autoRepairPaymentDetails } from './repairs/payment-details.ts';
+import { repairSequences } from './repairs/sequence-counters.ts';
+import { recoverInterruptedDatabaseReplacement } from './replacement/startup-recovery.ts';
+import { registerSettingsRevisionTriggers } from './revision-triggers.ts';
+import { registerOrderSearchFunctions } from './search-functions.ts';
+
+/**
+ * Opens the database, migrates it, checks it and repairs it. Start-up uses the defaults; whoever has just replaced the
+ * file reopens it with `(false, true)`. When a migration fails the connection stays open for the caller to close.
+ */
+export function initDatabase(recoverInterruptedReplacement = true, allowDuringShutdown = false): void {
+  if (!allowDuringShutdown) assertDatabaseAccessOpen();
+  closeDatabase();
+
+  const dbPath = getDbPath();
+  const backupDir = getBackupDir();
+  mkdirSync(backupDir, { recursive: true });
+  if (recoverInterruptedReplacement) {
+    recoverInterruptedDatabaseReplacement(dbPath, backupDir);
+    assertDatabaseNotLost(dbPath);
+  }
+
+  log.info(`[DB] Opening database at: ${dbPath}`);
+  const db = new Database(dbPath);
+  adoptConnection(db);
+  registerOrderSearchFunctions(db);
+  db.pragma('journal_mode = WAL');
+  db.pragma('synchronous = NORMAL');
+  db.pragma('busy_timeout = 5000');
+
+  db.pragma('foreign_keys = OFF');
+  runMigrations(db, { backupDir, appVersion: host().version });
+  db.pragma('foreign_keys = ON');
+  // The migrations wrote settings before any trigger could see it.
+  bumpSettingsRevision();
+  registerSettingsRevisionTriggers(db);
+
+  runStartupIntegrityCheck();
+  repairSequences();
+  autoRepairPaymentDetails();
+  autoRepairDefaultPrinter();
+  writeInitializedMarker();
+}

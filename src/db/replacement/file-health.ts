@@ -1,0 +1,66 @@
+import { rmSync } from 'node:fs';
+import Database from 'better-sqlite3';
+import { getCurrentSchemaVersion } from '../connection.ts';
+import { LATEST_SCHEMA_VERSION } from '../migrations/registry.ts';
+import { RUNTIME_ENSURED_SCHEMA_OBJECTS } from '../migrations/runner.ts';
+import { getSchemaDefinitions } from '../schema/definitions.ts';
+import { getRecoverySchemaReference } from '../schema/reference.ts';
+import { sqlValue } from '../sql.ts';
+import { companionsOf, isRegularFile, pathEntryExists } from './files.ts';
+import { getForeignKeyViolationKeys } from './foreign-key-violations.ts';
+
+/** The dangling references that a file may have: those with these keys, or any. */
+export type AllowedViolations = ReadonlySet<string> | 'all';
+
+/** Whether a file is an undamaged database of ours, with the schema of its own version. Never throws. */
+export function isHealthyDatabaseFile(
+  path: string,
+  allowed: AllowedViolations = new Set(),
+  requireStamp = true,
+): boolean {
+  try {
+    return inspect(path, (db) => {
+      if (db.pragma('integrity_check', { simple: true }) !== 'ok') return false;
+      if (allowed !== 'all' && ![...getForeignKeyViolationKeys(db)].every((key) => allowed.has(key))) return false;
+      const version = getCurrentSchemaVersion(db);
+      if (version < 1 || version > LATEST_SCHEMA_VERSION) return false;
+      if (requireStamp && stampedVersion(db) !== String(version)) return false;
+      return matchesReference(db, version);
+    });
+  } catch {
+    return false;
+  }
+}
+
+/** A snapshot is copied back as one file, so a log beside it would mean that part of it is elsewhere. */
+export function isUsableSnapshot(path: string, allowed?: AllowedViolations): boolean {
+  return (
+    isRegularFile(path) && !companionsOf(path).some(pathEntryExists) && isHealthyDatabaseFile(path, allowed, false)
+  );
+}
+
+/** A read-only connection makes the companions of a WAL file but cannot remove them, so those it made are removed here. */
+function inspect(path: string, test: (db: Database.Database) => boolean): boolean {
+  const hadCompanions = companionsOf(path).some(pathEntryExists);
+  const db = new Database(path, { readonly: true, fileMustExist: true });
+  try {
+    return test(db);
+  } finally {
+    db.close();
+    if (!hadCompanions) for (const companion of companionsOf(path)) rmSync(companion, { force: true });
+  }
+}
+
+function stampedVersion(db: Database.Database): unknown {
+  return sqlValue("SELECT value FROM _mirel_meta WHERE key = 'schema_version'", db).get();
+}
+
+/** An extra column does no harm; any other object too many, too few or different does. */
+function matchesReference(db: Database.Database, version: number): boolean {
+  const reference = getRecoverySchemaReference(version);
+  const definitions = getSchemaDefinitions(db, reference.tables);
+  return (
+    [...definitions].every(([key, definition]) => reference.definitions.get(key) === definition) &&
+    [...reference.definitions.keys()].every((key) => definitions.has(key) || RUNTIME_ENSURED_SCHEMA_OBJECTS.has(key))
+  );
+}

@@ -1,0 +1,174 @@
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  fsyncSync,
+  lstatSync,
+  openSync,
+  readdirSync,
+  readSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  statSync,
+  utimesSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { syncDirectory, syncFile } from '../../platform/atomic-file.ts';
+import { log } from '../../platform/log.ts';
+import { errorCode } from '../../rules/errors.ts';
+import { currentConnection, isDatabaseOpen, liveFileDescriptor } from '../connection.ts';
+
+const COPY_CHUNK_BYTES = 1024 * 1024;
+
+/** In an SQLite header these two bytes are 2 for a file that keeps a write-ahead log, and 1 for one that does not. */
+const FILE_FORMAT_OFFSET = 18;
+const WAL_FORMAT = Buffer.from([2, 2]);
+const ROLLBACK_FORMAT = Buffer.from([1, 1]);
+
+/** The write-ahead log and its index, which SQLite keeps beside a database file. */
+export function companionsOf(path: string): string[] {
+  return [`${path}-wal`, `${path}-shm`];
+}
+
+/** The entry itself, not what it links to; undefined when there is none or it cannot be examined. */
+function examine(path: string): Stats | undefined {
+  try {
+    return lstatSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
+export function pathEntryExists(path: string): boolean {
+  return examine(path) !== undefined;
+}
+
+/** False for a symbolic link, wherever it leads. */
+export function isRegularFile(path: string): boolean {
+  return examine(path)?.isFile() ?? false;
+}
+
+/** The names in a folder; none when the folder does not exist. */
+export function listFolder(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
+  }
+}
+
+/** The paths of the folder's entries with a matching name, the one modified last first. */
+export function listNewestFirst(folder: string, matches: (name: string) => boolean): string[] {
+  return listFolder(folder)
+    .filter(matches)
+    .map((name) => ({ path: join(folder, name), modified: examine(join(folder, name))?.mtimeMs ?? 0 }))
+    .sort((one, other) => other.modified - one.modified)
+    .map(({ path }) => path);
+}
+
+/** Fails with the message when the folder cannot be flushed, except on Windows, where many cannot. */
+export function requireFolderSynced(folder: string, message: string): void {
+  if (!syncDirectory(folder) && process.platform !== 'win32') throw new Error(message);
+}
+
+export function copyDurably(source: string, target: string): void {
+  copyFileSync(source, target, constants.COPYFILE_FICLONE);
+  syncFile(target);
+}
+
+/** A copy that keeps its place in a listing by age. */
+export function copyWithTimes(source: string, target: string): void {
+  const { atime, mtime } = statSync(source);
+  copyFileSync(source, target, constants.COPYFILE_FICLONE);
+  utimesSync(target, atime, mtime);
+  syncFile(target);
+}
+
+/** Puts a file back so that a crash leaves all of it or none: a part would be taken for the whole. */
+export function reinstate(copy: string, original: string): void {
+  const partial = `${original}.partial`;
+  try {
+    copyWithTimes(copy, partial);
+    renameSync(partial, original);
+  } finally {
+    rmSync(partial, { force: true });
+  }
+}
+
+/** Copies a checkpointed database as a file without a write-ahead log, so that reading it never leaves companions. */
+export function copyAsSnapshot(source: string, snapshot: string): void {
+  if (isDatabaseOpen() && isLiveDatabaseTarget(source, currentConnection().name)) copyLiveFile(snapshot);
+  else copyFileSync(source, snapshot, constants.COPYFILE_FICLONE);
+
+  // Not by pragma: a database is often replaced because it is too damaged for SQLite to write to.
+  withDescriptor(snapshot, 'r+', (descriptor) => {
+    const format = Buffer.alloc(WAL_FORMAT.length);
+    readSync(descriptor, format, 0, format.length, FILE_FORMAT_OFFSET);
+    if (format.equals(WAL_FORMAT)) writeSync(descriptor, ROLLBACK_FORMAT, 0, format.length, FILE_FORMAT_OFFSET);
+    fsyncSync(descriptor);
+  });
+}
+
+function copyLiveFile(target: string): void {
+  const chunk = Buffer.allocUnsafe(COPY_CHUNK_BYTES);
+  withDescriptor(target, 'w', (descriptor) => {
+    for (let position = 0; ; ) {
+      const length = readSync(liveFileDescriptor(), chunk, 0, chunk.length, position);
+      if (length === 0) return;
+      writeFileSync(descriptor, chunk.subarray(0, length));
+      position += length;
+    }
+  });
+}
+
+function withDescriptor(path: string, flags: string, use: (descriptor: number) => void): void {
+  const descriptor = openSync(path, flags);
+  try {
+    use(descriptor);
+  } finally {
+    closeSync(descriptor);
+  }
+}
+
+/** Deletes a database file and its companions, and gives the paths that could not be deleted. */
+export function removeDatabaseFiles(dbPath: string): string[] {
+  return [dbPath, ...companionsOf(dbPath)].filter((path) => {
+    try {
+      rmSync(path, { force: true });
+      return false;
+    } catch (error) {
+      log.warn(`[DB] Could not remove ${path}:`, error);
+      return true;
+    }
+  });
+}
+
+/** Whether a path leads to the given file, under whatever spelling and through whatever links. */
+export function isLiveDatabaseTarget(candidate: string, dbPath: string): boolean {
+  if (isSamePath(resolve(candidate), resolve(dbPath)) || isSameFile(candidate, dbPath)) return true;
+  try {
+    return isSamePath(join(realpathSync(dirname(candidate)), basename(candidate)), realpathSync(dbPath));
+  } catch {
+    return false;
+  }
+}
+
+function isSamePath(one: string, other: string): boolean {
+  const ignoresCase = process.platform === 'win32' || process.platform === 'darwin';
+  return ignoresCase ? one.toLowerCase() === other.toLowerCase() : one === other;
+}
+
+function isSameFile(one: string, other: string): boolean {
+  try {
+    const first = statSync(one, { bigint: true });
+    const second = statSync(other, { bigint: true });
+    return first.dev === second.dev && first.ino === second.ino;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,42 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { syncDirectory, syncFile } from '../../platform/atomic-file.ts';
+import { host } from '../../platform/host.ts';
+import { log } from '../../platform/log.ts';
+import { isRestoreSafetyCopyName, restoreSafetyCopyName } from '../../rules/backup-names.ts';
+import { stampBackupFile } from '../backup-stamp.ts';
+import { getBackupDir } from '../paths.ts';
+import { copyDurably, listNewestFirst, pathEntryExists } from './files.ts';
+
+const MAX_RETAINED_RESTORE_SAFETY_COPIES = 3;
+
+/**
+ * Keeps what a committed restore replaced as a backup that can undo it, and gives its path. The snapshot is copied, not
+ * moved, because the journal refers to it until it is finalized. Never throws: the restore has succeeded.
+ */
+export function retainRestoreSafetyCopy(snapshotPath: string, schemaVersion: number): string | null {
+  if (!pathEntryExists(snapshotPath)) return null;
+  const backupDir = getBackupDir();
+  const path = join(backupDir, restoreSafetyCopyName(new Date(), schemaVersion));
+  try {
+    stampBackupFile(snapshotPath, schemaVersion, host().version);
+    syncFile(snapshotPath);
+    copyDurably(snapshotPath, path);
+    syncDirectory(backupDir);
+  } catch (error) {
+    log.warn('[DB] Could not retain the pre-restore safety copy:', error);
+    return null;
+  }
+  removeSurplusCopies(backupDir);
+  return path;
+}
+
+function removeSurplusCopies(backupDir: string): void {
+  try {
+    const surplus = listNewestFirst(backupDir, isRestoreSafetyCopyName).slice(MAX_RETAINED_RESTORE_SAFETY_COPIES);
+    for (const path of surplus) rmSync(path);
+    syncDirectory(backupDir);
+  } catch (error) {
+    log.warn('[DB] Could not apply pre-restore safety copy retention:', error);
+  }
+}

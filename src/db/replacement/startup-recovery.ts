@@ -1,0 +1,92 @@
+import { dirname } from 'node:path';
+import { log } from '../../platform/log.ts';
+import { errorMessage } from '../../rules/errors.ts';
+import { removeReplacementArtifactsDurably, restoreReplacementCleanupEvidence } from './cleanup.ts';
+import { type AllowedViolations, isHealthyDatabaseFile, isUsableSnapshot } from './file-health.ts';
+import { copyDurably, isRegularFile, pathEntryExists, removeDatabaseFiles, requireFolderSynced } from './files.ts';
+import {
+  type DatabaseReplacementJournal,
+  listJournals,
+  namesOwnFiles,
+  parseJournalFile,
+  readOwnJournal,
+  writeReplacementJournal,
+} from './journal-file.ts';
+
+const INVALID_SNAPSHOT = 'Interrupted database replacement recovery snapshot could not be validated';
+
+/**
+ * Settles a replacement that a crash interrupted, before the database is opened. What cannot be settled stops the start
+ * and is left as it is: a replacement is never silently dropped.
+ */
+export function recoverInterruptedDatabaseReplacement(dbPath: string, backupDir: string): void {
+  restoreReplacementCleanupEvidence(backupDir, dbPath);
+  const journals = inspectJournals(backupDir);
+  for (const [index, journalPath] of journals.entries()) {
+    if (isRegularFile(journalPath)) {
+      settle(journalPath, journals.slice(index + 1), dbPath);
+      return;
+    }
+    removeReplacementArtifactsDurably(journalPath);
+  }
+}
+
+function inspectJournals(backupDir: string): string[] {
+  try {
+    return listJournals(backupDir);
+  } catch (cause) {
+    throw new Error(`Could not inspect database replacement journals: ${errorMessage(cause)}`, { cause });
+  }
+}
+
+function settle(journalPath: string, olderJournals: string[], dbPath: string): void {
+  const journal = requireJournal(journalPath, dbPath);
+  const allowed = journal.baselineForeignKeyViolations ? new Set(journal.baselineForeignKeyViolations) : 'all';
+  const stands = journal.phase === 'committed' && isHealthyDatabaseFile(dbPath, allowed, false);
+  if (!stands) reinstallSnapshot(journal, allowed);
+
+  // The older ones go first: left alone by a crash, one of them would decide the next start.
+  removeOlderReplacementJournals(olderJournals, dbPath);
+
+  if (!stands) {
+    removeReplacementArtifactsDurably(journalPath);
+    log.warn(`[DB] Recovered database from interrupted replacement snapshot: ${journal.recoveryPath}`);
+  } else if (journal.driveInvalidationRequired === false) {
+    removeReplacementArtifactsDurably(journalPath);
+    log.info(`[DB] Finalized committed database replacement journal: ${journalPath}`);
+  } else {
+    if (journal.driveInvalidationRequired !== true) {
+      writeReplacementJournal(journalPath, { ...journal, driveInvalidationRequired: true });
+    }
+    log.info(`[DB] Preserved committed replacement journal for Drive invalidation: ${journalPath}`);
+  }
+}
+
+function requireJournal(journalPath: string, dbPath: string): DatabaseReplacementJournal {
+  let journal: DatabaseReplacementJournal;
+  try {
+    journal = parseJournalFile(journalPath);
+  } catch (cause) {
+    throw new Error(`Interrupted database replacement journal is invalid: ${errorMessage(cause)}`, { cause });
+  }
+  if (!namesOwnFiles(journal, journalPath, dbPath)) throw new Error(INVALID_SNAPSHOT);
+  return journal;
+}
+
+function reinstallSnapshot({ recoveryPath, dbPath }: DatabaseReplacementJournal, allowed: AllowedViolations): void {
+  if (!pathEntryExists(recoveryPath)) throw new Error('Interrupted database replacement snapshot is missing');
+  if (!isUsableSnapshot(recoveryPath, allowed)) throw new Error(INVALID_SNAPSHOT);
+  const remaining = removeDatabaseFiles(dbPath);
+  if (remaining.length > 0)
+    throw new Error(`Could not clear interrupted database replacement: ${remaining.join(', ')}`);
+  copyDurably(recoveryPath, dbPath);
+  requireFolderSynced(dirname(dbPath), 'Could not durably install recovered database');
+}
+
+function removeOlderReplacementJournals(journalPaths: string[], dbPath: string): void {
+  for (const journalPath of journalPaths) {
+    const isValid = isRegularFile(journalPath) && readOwnJournal(journalPath, dbPath) !== undefined;
+    removeReplacementArtifactsDurably(journalPath);
+    if (!isValid) log.warn(`[DB] Removed stale invalid replacement journal: ${journalPath}`);
+  }
+}

@@ -1,0 +1,69 @@
+import Database from 'better-sqlite3';
+import { LATEST_SCHEMA_VERSION, MIGRATIONS } from '../migrations/registry.ts';
+import { migrateReference } from '../migrations/runner.ts';
+import { registerOrderSearchFunctions } from '../search-functions.ts';
+import { getTables } from '../tables.ts';
+import { getSchemaDefinitions } from './definitions.ts';
+import { columnsOf } from './pragmas.ts';
+
+/** What a database of one version must look like. */
+export interface ReferenceSchema {
+  /** The columns of each ordinary table, the generated ones included. */
+  tables: ReadonlyMap<string, readonly string[]>;
+  definitions: ReadonlyMap<string, string>;
+}
+
+/** By registry identity. A build runs every migration, so each version is built once. */
+const recoveryReferences = new Map<string, ReferenceSchema>();
+let recoveryBuilds = 0;
+
+/** A new database in memory, made by the migrations themselves. The caller closes it. */
+export function buildIdealSchemaDb(version = LATEST_SCHEMA_VERSION): Database.Database {
+  const db = new Database(':memory:');
+  try {
+    registerOrderSearchFunctions(db);
+    db.pragma('foreign_keys = OFF');
+    migrateReference(db, version);
+    db.pragma('foreign_keys = ON');
+    return db;
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+}
+
+export function readIdealSchema<T>(version: number, read: (db: Database.Database) => T): T {
+  const db = buildIdealSchemaDb(version);
+  try {
+    return read(db);
+  } finally {
+    db.close();
+  }
+}
+
+/** Changes whenever the migrations that lead to this version may have changed. */
+export function getMigrationRegistryIdentity(version = LATEST_SCHEMA_VERSION): string {
+  return [version, MIGRATIONS.length, MIGRATIONS.at(-1)?.version, MIGRATIONS.at(-1)?.name].join(':');
+}
+
+export function getRecoverySchemaReference(version = LATEST_SCHEMA_VERSION): ReferenceSchema {
+  const identity = getMigrationRegistryIdentity(version);
+  let reference = recoveryReferences.get(identity);
+  if (!reference) {
+    recoveryBuilds += 1;
+    reference = readIdealSchema(version, (db) => ({
+      tables: new Map(getTables(db).map((table) => [table, columnsOf(db, table).map(({ name }) => name)])),
+      definitions: getSchemaDefinitions(db),
+    }));
+    recoveryReferences.set(identity, reference);
+  }
+  return reference;
+}
+
+export function getRecoverySchemaBuildCount(): number {
+  return recoveryBuilds;
+}
+
+export function clearRecoverySchemaReference(): void {
+  recoveryReferences.clear();
+}

@@ -1,0 +1,30 @@
+import Database from 'better-sqlite3';
+import { onTestFinished } from 'vitest';
+import { migrateReference } from '../../src/db/migrations/runner.ts';
+
+/** A database as a release of that schema version left it, in memory unless a file is named. */
+export function databaseAt(version: number, file = ':memory:'): Database.Database {
+  const db = new Database(file);
+  onTestFinished(() => {
+    db.close();
+  });
+  db.pragma('foreign_keys = OFF');
+  migrateReference(db, version);
+  return db;
+}
+
+/** Fills a database at `version` and upgrades it, to the latest version unless told where to stop. */
+export function upgraded(version: number, script: string, target?: number): Database.Database {
+  const db = databaseAt(version);
+  db.exec(script);
+  migrateReference(db, target);
+  return db;
+}
+
+export function rows(db: Database.Database, query: string): unknown[] {
+  return db.prepare(query).raw().all();
+}
+
+export function settingsOf(db: Database.Database): Record<string, string> {
+  return Object.fromEntries(db.prepare<[], [string, string]>('SELECT key, value FROM settings').raw().all());
+}

@@ -1,0 +1,137 @@
+import bcrypt from 'bcrypt';
+import { beforeEach, expect, it } from 'vitest';
+import { numberingBusinessDateStamp, requireTenantTimezone } from '../../src/db/business-day.ts';
+import { getDatabase, withTxn } from '../../src/db/connection.ts';
+import { ensureCloudIdentity, getCachedPairingCode, setCachedPairingCode } from '../../src/db/installation-identity.ts';
+import { appendJsonArray } from '../../src/db/json-column.ts';
+import { ACTIVE_RELEASED_KDS_ORDER_IDS_SQL, isVoidedItemKdsVisible } from '../../src/db/live-kitchen-orders.ts';
+import { getNextSequence, nextZNumber } from '../../src/db/sequences.ts';
+import {
+  clearGoogleDriveRestoreBinding,
+  getSettingValue,
+  upsertSetting,
+  upsertSettings,
+} from '../../src/db/settings-store.ts';
+import { generateShortId } from '../../src/db/short-ids.ts';
+import { sql, sqlValue } from '../../src/db/sql.ts';
+import { isDiagnosticsTransmissionEnabled, isKdsEnabled, isTelemetryEnabled } from '../../src/db/switches.ts';
+import { verifyPin, verifyPinAsync } from '../../src/platform/pin-hash.ts';
+import { clock } from '../support/clock.ts';
+import { addRow, openNewDatabase, useDataFolder } from './data-folder.ts';
+
+useDataFolder();
+beforeEach(openNewDatabase);
+
+it('reads switches as exact text, and sends diagnostics only with consent', () => {
+  upsertSettings({ kds_enabled: 'False', telemetry_enabled: 'TRUE', diagnostics_transmission_enabled: true });
+  expect([isKdsEnabled(), isTelemetryEnabled(), isDiagnosticsTransmissionEnabled()]).toEqual([true, false, true]);
+  upsertSettings({ kds_enabled: false, telemetry_enabled: true, diagnostics_consent: false });
+  expect([isKdsEnabled(), isTelemetryEnabled(), isDiagnosticsTransmissionEnabled()]).toEqual([false, true, false]);
+});
+
+it('makes the cloud identity once, and keeps its hash when the secret is made anew', () => {
+  upsertSettings({ cloud_device_secret: '', cloud_pos_hash: '' });
+  const first = ensureCloudIdentity();
+  expect(first).toEqual({
+    deviceSecret: expect.stringMatching(/^[\w-]{43}$/),
+    posHash: expect.stringMatching(/^pos_[0-9a-f]{40}$/),
+  });
+  expect(ensureCloudIdentity()).toEqual(first);
+
+  upsertSetting('cloud_device_secret', null);
+  const second = ensureCloudIdentity();
+  expect(second.posHash).toBe(first.posHash);
+  expect(second.deviceSecret).not.toBe(first.deviceSecret);
+});
+
+it('offers a pairing code until the instant it expires', () => {
+  setCachedPairingCode('123456', '2026-03-10T12:00:01Z');
+  expect(getCachedPairingCode()).toEqual({ code: '123456', expiresAt: '2026-03-10T12:00:01Z' });
+  clock.advance({ seconds: 1 });
+  expect(getCachedPairingCode()).toBeNull();
+});
+
+it('drops the Drive binding but not the Drive preferences', () => {
+  upsertSettings({ google_drive_job: '{}', google_drive_frequency: 'weekly' });
+  clearGoogleDriveRestoreBinding();
+  expect(['google_drive_job', 'google_drive_frequency'].map((key) => getSettingValue(key))).toEqual([null, 'weekly']);
+});
+
+it('appends to a JSON column whatever it held, and lets no name into the SQL unchecked', () => {
+  const appendedTo = (stored: string | null) => {
+    upsertSetting('list', stored);
+    appendJsonArray('settings', 'key', 'list', 'value', 2);
+    return getSettingValue('list');
+  };
+  expect(['[1]', '{"a":1}', 'broken', '', null].map(appendedTo)).toEqual(['[1,2]', '[{"a":1},2]', '[2]', '[2]', '[2]']);
+  expect(() => appendJsonArray('settings', '1=1 OR key', 'list', 'value', 2)).toThrow(
+    'Invalid identifier: table=settings',
+  );
+});
+
+it('stamps numbers with the business date of the store, and with none before it has a country', () => {
+  upsertSettings({ country: null });
+  expect(requireTenantTimezone).toThrow(expect.objectContaining({ status: 409 }));
+
+  upsertSettings({ country: 'JP', timezone: 'Nowhere/Land', business_day_start_time: '05:00' });
+  clock.set('2025-03-07T19:59:59Z');
+  expect(numberingBusinessDateStamp(requireTenantTimezone())).toBe('20250307');
+  clock.advance({ seconds: 1 });
+  expect(numberingBusinessDateStamp(requireTenantTimezone())).toBe('20250308');
+});
+
+it('counts each bucket from 1 and takes back a number whose transaction failed', () => {
+  expect([nextZNumber(), nextZNumber(), getNextSequence('orders', 'ALL')]).toEqual([1, 2, 1]);
+  const refusedClose = () => {
+    nextZNumber();
+    throw new Error('refused');
+  };
+  expect(() => withTxn(refusedClose)).toThrow('refused');
+  expect(nextZNumber()).toBe(3);
+});
+
+it('draws short ids until it has to give up', () => {
+  expect(generateShortId('categories')).toMatch(/^[a-z0-9]{6}$/);
+  for (const id of 'abcdefghijklmnopqrstuvwxyz0123456789') addRow('categories', { id, name: id });
+  expect(() => generateShortId('categories', 1)).toThrow('could not find unique id for categories after 20 attempts');
+});
+
+it('keeps an order in the kitchen while it is open or still being cooked, without reading the history', () => {
+  addRow('products', { id: 'tea', name: 'Tea' });
+  const orders = {
+    open: ['served', 'released', 'served'],
+    'paid, cooking': ['completed', 'released', 'preparing', 'ready'],
+    'paid, done': ['completed', 'released', 'served', 'voided', 'void_adjustment', 'refunded', 'completed'],
+    cancelled: ['cancelled', 'released', 'pending'],
+    scheduled: ['pending', 'scheduled', 'pending'],
+  };
+  for (const [order_number, [status, release_status, ...lines]] of Object.entries(orders)) {
+    const order_id = addRow('orders', { order_number, status, release_status });
+    const line = { order_id, product_id: 'tea', product_name: 'Tea', unit_price: 1, subtotal: 1, total: 1 };
+    for (const lineStatus of lines) addRow('order_items', { ...line, status: lineStatus });
+  }
+  const live = `WITH live AS (${ACTIVE_RELEASED_KDS_ORDER_IDS_SQL}) SELECT order_number FROM live JOIN orders USING (id) ORDER BY id`;
+  expect(sqlValue(live).all()).toEqual(['open', 'paid, cooking']);
+
+  const plan = JSON.stringify(sql(`EXPLAIN QUERY PLAN ${ACTIVE_RELEASED_KDS_ORDER_IDS_SQL}`, getDatabase()).all());
+  expect(plan).toContain('idx_order_items_active_kds');
+  expect(plan).not.toContain('SCAN');
+});
+
+it('shows a voided line for less than a quarter of an hour', () => {
+  const voidTimes = [null, '2026-03-10 11:45:01', '2026-03-10 11:45:00', 'never'];
+  expect(voidTimes.map(isVoidedItemKdsVisible)).toEqual([true, true, false, false]);
+});
+
+it('compares a PIN as text, and matches nothing with an empty PIN or hash', async () => {
+  const hash = bcrypt.hashSync('1234', 4);
+  for (const verify of [verifyPin, verifyPinAsync]) {
+    const verdicts = [
+      verify(hash, 1234),
+      verify(hash, '4321'),
+      verify(null, '1234'),
+      verify(bcrypt.hashSync('', 4), ''),
+    ];
+    expect(await Promise.all(verdicts)).toEqual([true, false, false, false]);
+  }
+});

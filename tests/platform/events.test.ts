@@ -1,0 +1,49 @@
+import Database from 'better-sqlite3';
+import { afterAll, beforeEach, expect, it } from 'vitest';
+import { adoptConnection, closeDatabase, getDatabase, withTxn } from '../../src/db/connection.ts';
+import { emit, on } from '../../src/shop/events.ts';
+
+let heard: { sessionId: number; inTransaction: boolean }[];
+
+adoptConnection(new Database(':memory:'));
+on('shiftClosed', () => {
+  throw new Error('a broken listener');
+});
+on('shiftClosed', () => Promise.reject(new Error('a broken link')));
+on('shiftClosed', ({ sessionId }) => heard.push({ sessionId, inTransaction: getDatabase().inTransaction }));
+
+beforeEach(() => {
+  heard = [];
+});
+afterAll(closeDatabase);
+
+function announceAndFail(sessionId: number) {
+  return () =>
+    withTxn(() => {
+      emit('shiftClosed', { sessionId });
+      throw new Error('refused');
+    });
+}
+
+it('announces after the outermost commit, past listeners that fail, and without what a savepoint undid', () => {
+  withTxn(() => {
+    withTxn(() => emit('shiftClosed', { sessionId: 1 }));
+    expect(announceAndFail(2)).toThrow('refused');
+    emit('shiftClosed', { sessionId: 3 });
+    expect(heard).toEqual([]);
+  });
+  expect(heard).toEqual([
+    { sessionId: 1, inTransaction: false },
+    { sessionId: 3, inTransaction: false },
+  ]);
+});
+
+it('never announces what was rolled back', () => {
+  expect(announceAndFail(1)).toThrow('refused');
+  withTxn(() => {});
+  expect(heard).toEqual([]);
+});
+
+it('refuses a transaction that waits', () => {
+  expect(() => withTxn(async () => {})).toThrow('A transaction cannot wait for a promise');
+});
