@@ -1,0 +1,16 @@
+import type { Validation } from '../../print/templates/validation.ts';
+import { Refusal } from '../../rules/refusal.ts';
+
+/** Every refusal of the template store. `details` lists all the messages of a failed validation. */
+export class MerchantTemplateError extends Refusal {
+  constructor(message: string, status = 400, details?: readonly string[]) {
+    super(status, message, details && { details });
+    this.name = 'MerchantTemplateError';
+  }
+}
+
+/** The validated value, or a refusal that leads with the first violation and lists them all. */
+export function requireValid<T>(result: Validation<T>, lead: string, status = 400): T {
+  if (result.ok) return result.value;
+  throw new MerchantTemplateError(`${lead}: ${result.errors[0]}`, status, result.errors);
+}
