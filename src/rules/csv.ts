@@ -1,0 +1,61 @@
+/** Writes every CSV line of the system, and holds the encoding that lets a menu file come back unchanged. */
+
+export type CsvField = string | number | null | undefined;
+
+export const MIREL_CSV_ENCODING_COLUMN = 'mirel_csv_encoding';
+export const MIREL_CSV_ENCODING_QUOTE_V1 = 'quote-v1';
+
+/** What a spreadsheet program would take for a formula. */
+export const FORMULA_TRIGGER_PREFIX = /^\s*[=+\-@]/;
+const QUOTE_V1_ADDED_APOSTROPHE = /^'(?:'|\s*[=+\-@])/;
+
+/** One line without its terminator. A text that looks like a formula gets an apostrophe; a number never does. */
+export function toCsvRow(fields: readonly CsvField[]): string {
+  return fields.map(toCell).join(',');
+}
+
+function toCell(field: CsvField): string {
+  if (field === null || field === undefined) return '';
+  if (typeof field === 'number') return plainDecimal(field);
+  const text = FORMULA_TRIGGER_PREFIX.test(field) ? `'${field}` : field;
+  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+/** The number's shortest exact text, with the exponent of a very small or very large one written out. */
+function plainDecimal(value: number): string {
+  const [, sign, first, rest = '', power] = /^(-?)(\d)(?:\.(\d+))?e([+-]\d+)$/.exec(String(value)) ?? [];
+  if (power === undefined) return String(value);
+  const exponent = Number(power);
+  return exponent < 0
+    ? `${sign}0.${'0'.repeat(-exponent - 1)}${first}${rest}`
+    : `${sign}${first}${rest.padEnd(exponent, '0')}`;
+}
+
+/** Like `toCsvRow`, but `decodeQuoteV1Field` can tell the writer's apostrophes from those of the data. */
+export function toQuoteV1CsvRow(fields: readonly CsvField[]): string {
+  return toCsvRow(fields.map(encodeQuoteV1Field));
+}
+
+function encodeQuoteV1Field(field: CsvField): CsvField {
+  return typeof field === 'string' && field.startsWith("'") ? `'${field}` : field;
+}
+
+export function decodeQuoteV1Field(cell: string): string {
+  return QUOTE_V1_ADDED_APOSTROPHE.test(cell) ? cell.slice(1) : cell;
+}
+
+/** For files without the marker: an apostrophe goes only where the stored value proves that the writer added it. */
+export function decodeLegacyProvenField(csvValue: string, storedValue: string | null | undefined): string {
+  if (!storedValue || !FORMULA_TRIGGER_PREFIX.test(storedValue)) return csvValue;
+  return csvValue === `'${storedValue}`.trimEnd() ? storedValue : csvValue;
+}
+
+/** Each row carries its own marker, so one file may mix both modes. */
+export function resolveCsvRowEncoding(
+  row: ReadonlyMap<string, string>,
+): { mode: 'unmarked' | typeof MIREL_CSV_ENCODING_QUOTE_V1 } | { failure: string } {
+  const marker = row.get(MIREL_CSV_ENCODING_COLUMN);
+  if (!marker) return { mode: 'unmarked' };
+  if (marker === MIREL_CSV_ENCODING_QUOTE_V1) return { mode: marker };
+  return { failure: `unsupported ${MIREL_CSV_ENCODING_COLUMN} "${marker}"` };
+}

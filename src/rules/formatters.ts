@@ -1,0 +1,33 @@
+/** Serves where the runtime has no data for a locale (dv-MV), which would otherwise get the machine's own. */
+export const FALLBACK_LOCALE = 'en-US';
+
+/** Far more than one store uses. Time zones come from requests, so the caches need some bound. */
+const MAX_CACHED = 1000;
+
+/** Remembers what a costly pure function gave for each list of JSON arguments. A throw is not remembered. */
+export function memoize<Args extends unknown[], Result extends object | string | boolean>(
+  compute: (...args: Args) => Result,
+): (...args: Args) => Result {
+  const results = new Map<string, Result>();
+  return (...args) => {
+    const key = JSON.stringify(args);
+    let result = results.get(key);
+    if (result === undefined) {
+      result = compute(...args);
+      if (results.size >= MAX_CACHED) results.clear();
+      results.set(key, result);
+    }
+    return result;
+  };
+}
+
+/** A shared number formatter. Throws, as `Intl` does, for a malformed locale or option. */
+export const numberFormatter = memoize(
+  (locale: string, options: Intl.NumberFormatOptions = {}) => new Intl.NumberFormat([locale, FALLBACK_LOCALE], options),
+);
+
+/** A shared date formatter. Throws, as `Intl` does, for a malformed locale or option and an unknown time zone. */
+export const dateFormatter = memoize(
+  (locale: string, options: Intl.DateTimeFormatOptions = {}) =>
+    new Intl.DateTimeFormat([locale, FALLBACK_LOCALE], options),
+);

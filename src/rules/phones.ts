@@ -1,0 +1,52 @@
+import { isSupportedCountry, parsePhoneNumberFromString } from 'libphonenumber-js/max';
+import { toText } from './fields.ts';
+
+export interface ParsedPhone {
+  /** "+", the calling code and the national number, such as +996700123456. */
+  e164: string;
+  /** "+" and the calling code, such as +996. */
+  countryCode: string;
+}
+
+export type OptionalPhoneResult =
+  | { valid: true; e164: string | null; countryCode: string | null }
+  | { valid: false; e164: null; countryCode: null; error: string };
+
+/**
+ * Reads the whole input as one valid phone number, or gives null. A national number needs the store's country;
+ * an international one is read without it, so a store that is not set up yet can still take one. Never throws.
+ */
+export function parsePhoneE164(input: unknown, defaultCountry?: string | null): ParsedPhone | null {
+  try {
+    const text = String(input ?? '').trim();
+    const region = (defaultCountry ?? '').toUpperCase();
+    if (!text || (!text.startsWith('+') && !region)) return null;
+    const phone = parsePhoneNumberFromString(text, {
+      defaultCountry: isSupportedCountry(region) ? region : undefined,
+      extract: false,
+    });
+    return phone?.isValid() ? { e164: phone.number, countryCode: `+${phone.countryCallingCode}` } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** A phone field that may be left blank: blank is valid and has no number. */
+export function normalizeOptionalPhone(input: unknown, defaultCountry?: string | null): OptionalPhoneResult {
+  if (input === undefined || input === null || (typeof input === 'string' && input.trim() === '')) {
+    return { valid: true, e164: null, countryCode: null };
+  }
+  const phone = parsePhoneE164(input, defaultCountry);
+  if (phone) return { valid: true, ...phone };
+  return {
+    valid: false,
+    e164: null,
+    countryCode: null,
+    error: 'Invalid phone number format. Please provide a valid phone number with optional country code.',
+  };
+}
+
+/** The ASCII digits of the input; the digits of other scripts are dropped with everything else. */
+export function stripPhoneDigits(input: unknown): string {
+  return toText(input ?? '').replace(/\D/g, '');
+}

@@ -1,0 +1,41 @@
+import { sql } from '../../db/sql.ts';
+import { ownValue } from '../../rules/fields.ts';
+import { refuse } from '../../rules/refusal.ts';
+import { isPrivateIntegrationSettingKey, OPTIONAL_SETTING_DEFAULTS, SENSITIVE_SETTING_KEYS } from './keys.ts';
+
+export interface Setting {
+  key: string;
+  value: string | null;
+  /** Null for a default that has no row. */
+  updated_at: string | null;
+}
+
+const MASK = '****';
+
+function maskSetting(key: string, value: string | null): string | null {
+  if (!SENSITIVE_SETTING_KEYS.has(key)) return value;
+  if (!value) return '';
+  // An error text may quote a request, and the end of a short code is most of it.
+  if (key === 'cloud_last_error') return 'Cloud service request failed';
+  return key === 'mobile_pairing_code' ? MASK : MASK + value.slice(-4);
+}
+
+/** Every stored setting that a screen may see, with the secrets masked. It brings the logo with it. */
+export function listPublicSettings(): Record<string, string | null> {
+  const rows = sql<Omit<Setting, 'updated_at'>>('SELECT key, value FROM settings').all();
+  return Object.fromEntries(
+    rows
+      .filter(({ key }) => !isPrivateIntegrationSettingKey(key))
+      .map(({ key, value }) => [key, maskSetting(key, value)]),
+  );
+}
+
+/** One setting as stored, or its default. */
+export function readPublicSetting(key: string): Setting {
+  if (SENSITIVE_SETTING_KEYS.has(key) || isPrivateIntegrationSettingKey(key)) {
+    refuse(403, 'This setting is sensitive and cannot be read directly');
+  }
+  const row = sql<Setting>('SELECT key, value, updated_at FROM settings WHERE key = ?').get(key);
+  if (row) return row;
+  return { key, value: ownValue(OPTIONAL_SETTING_DEFAULTS, key) ?? refuse(404, 'Setting not found'), updated_at: null };
+}
