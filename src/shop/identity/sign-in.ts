@@ -1,0 +1,64 @@
+import bcrypt from 'bcrypt';
+import type { UserRow } from '../../db/rows/staff.ts';
+import { normalizeEmail } from '../../rules/credentials.ts';
+import type { Fields } from '../../rules/fields.ts';
+import { Refusal } from '../../rules/refusal.ts';
+import { findActiveAccountByEmail, parseCategoryIds, userRecord } from './accounts.ts';
+import { buildLocalTenant } from './local-tenant.ts';
+import {
+  checkLoginRateLimit,
+  FAILED_LOGIN_LOCKOUT_MINUTES,
+  incrementFailedLogin,
+  resetSuccessfulLogin,
+} from './login-lockout.ts';
+import { issueRegisterDeviceToken } from './register-trust.ts';
+import { grantSession } from './sessions.ts';
+
+/** Signs someone in at the till by e-mail and password. */
+export async function signIn(body: Fields, address: string) {
+  const account = await authenticateByPassword(body, address);
+  return {
+    ...grantSession(account, { remember: Boolean(body.rememberMe) }),
+    user: signedInUser(account),
+    tenants: [buildLocalTenant(account.id, account.role)],
+    device_token: body.trustDevice === true ? issueRegisterDeviceToken(account) : undefined,
+  };
+}
+
+export function signedInUser(account: UserRow) {
+  return { ...userRecord(account), category_ids: parseCategoryIds(account.category_ids) };
+}
+
+/**
+ * The active account with the body's `email` and `password`, under the lockout of the client's address. When `admit`
+ * refuses the account, the address's failures are neither raised nor forgotten.
+ */
+export async function authenticateByPassword(
+  body: Fields,
+  address: string,
+  admit?: (account: UserRow) => void,
+): Promise<UserRow> {
+  const lockout = checkLoginRateLimit(address);
+  if (!lockout.allowed) {
+    const minutes = lockout.waitMinutes;
+    throw new Refusal(429, `Too many failed attempts. Try again in ${minutes} minutes.`, { lockout_minutes: minutes });
+  }
+  const email = normalizeEmail(body.email);
+  if (!email || !body.password) throw new Refusal(400, 'Email and password required');
+
+  const account = findActiveAccountByEmail(email);
+  if (!account || !(await passwordMatches(body.password, account))) {
+    const remaining = incrementFailedLogin(address);
+    throw new Refusal(401, 'Invalid credentials', {
+      attempts_remaining: remaining,
+      lockout_minutes: remaining === 0 ? FAILED_LOGIN_LOCKOUT_MINUTES : undefined,
+    });
+  }
+  admit?.(account);
+  resetSuccessfulLogin(address);
+  return account;
+}
+
+async function passwordMatches(password: unknown, account: UserRow): Promise<boolean> {
+  return typeof password === 'string' && bcrypt.compare(password, account.password).catch(() => false);
+}
