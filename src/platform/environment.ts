@@ -18,6 +18,7 @@ type Variable =
   | 'MIREL_SETTINGS_READ_RATE_LIMIT_MAX'
   | 'MIREL_SETTINGS_WRITE_RATE_LIMIT_MAX'
   | 'NODE_ENV'
+  | 'npm_package_version'
   | 'PELLIC_CONFIG_DIR'
   | 'PELLIC_HOSTED'
   | 'PELLIC_SETUP_TOKEN'

@@ -5,15 +5,17 @@ export interface OutboundRequest extends RequestInit {
   readonly feature: string;
   /** Bounds the whole exchange, the reading of the answer's body included. */
   readonly timeoutMs: number;
+  /** Replaces the platform's HTTP client. */
+  readonly fetchImpl?: typeof fetch;
 }
 
 /** `fetch` for everything that leaves the shop: refused in offline mode, cut off by a switch-on, and always bounded. */
 export async function fetchOutside(url: string | URL, request: OutboundRequest): Promise<Response> {
-  const { feature, timeoutMs, signal, ...init } = request;
+  const { feature, timeoutMs, signal, fetchImpl = fetch, ...init } = request;
   assertOnlineAllowed(feature);
   const offline = getOfflineModeAbortSignal();
   try {
-    return await fetch(url, { ...init, signal: boundedSignal(timeoutMs, offline, signal) });
+    return await fetchImpl(url, { ...init, signal: boundedSignal(timeoutMs, offline, signal) });
   } catch (error) {
     throw offline.aborted ? new OfflineModeError(feature) : error;
   }

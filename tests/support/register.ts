@@ -12,6 +12,7 @@ import { type Host, setHost } from '../../src/platform/host.ts';
 import { createWindowlessHost } from '../../src/platform/windowless-host.ts';
 import { Client } from './client.ts';
 import { clock, TEST_START } from './clock.ts';
+import { forgetIdentityState, snapshotSecureFiles } from './identity-state.ts';
 
 export interface RegisterOptions {
   env?: Record<string, string>;
@@ -46,6 +47,7 @@ export function useRegister(options: RegisterOptions = {}): Register {
 
 export function runForFile<R extends Register>(register: R, options: RegisterOptions): R {
   let prepared: Buffer;
+  let restoreSecureFiles: () => void;
 
   beforeAll(async () => {
     register.dataDir = mkdtempSync(join(tmpdir(), 'mirel-test-'));
@@ -63,11 +65,14 @@ export function runForFile<R extends Register>(register: R, options: RegisterOpt
     followTheClock();
     await options.prepare?.(register);
     prepared = getDatabase().serialize();
+    restoreSecureFiles = snapshotSecureFiles(register.dataDir);
   });
 
   beforeEach(() => {
     clock.set(TEST_START);
     forgetRequestCounts();
+    forgetIdentityState();
+    restoreSecureFiles();
     closeDatabase();
     writeFileSync(getDbPath(), prepared);
     initDatabase(false, true);

@@ -2,6 +2,7 @@ import { type NextFunction, type RequestHandler, type Response, Router } from 'e
 import { Answer } from './answer.ts';
 import { type FailurePolicy, failureAnswer } from './failures.ts';
 import type { ApiRequest } from './request.ts';
+import { trackHttpRequestWork } from './request-tracking.ts';
 
 const EXPRESS_METHODS = { GET: 'get', POST: 'post', PUT: 'put', PATCH: 'patch', DELETE: 'delete' } as const;
 
@@ -64,8 +65,9 @@ const handlerOf = (route: Route) => route.at(-1) as Handler;
 function serve(handler: Handler): RequestHandler {
   return (req, res) => {
     const result = handler(req, res);
-    if (result instanceof Promise) return result.then((value) => send(res, value));
-    return send(res, result);
+    if (!(result instanceof Promise)) return send(res, result);
+    const answered = result.then((value) => send(res, value));
+    return trackHttpRequestWork(req, answered);
   };
 }
 

@@ -1,0 +1,54 @@
+import type { RequestHandler } from 'express';
+import { log } from '../../platform/log.ts';
+import { fieldsOf } from '../../rules/fields.ts';
+import { emit } from '../../shop/events.ts';
+import { recordFailure } from './failures.ts';
+
+/* These steps act once the answer is out, and so can never change it. They keep the path before a router cuts it. */
+
+const READING_METHODS = ['GET', 'HEAD', 'OPTIONS'];
+const UNMATCHED = '<unmatched>';
+
+export const announceFailedRequests: RequestHandler = (req, res, next) => {
+  res.once('finish', () => {
+    if (res.statusCode < 500) return;
+    const route = req.route ? apiRoutePattern(req.originalUrl, fieldsOf(req.route).path) : req.baseUrl || UNMATCHED;
+    emit('requestFailed', { method: req.method, route, status: res.statusCode });
+  });
+  next();
+};
+
+/** Such as "/api/orders/:id". The mount is read off the URL, because Express forgets it once an error leaves a router. */
+function apiRoutePattern(url: string, routePath: unknown): string {
+  if (typeof routePath !== 'string' || /[*{(]/.test(routePath)) return UNMATCHED;
+  const asked = url.replace(/\?.*/, '').split('/').filter(Boolean);
+  const route = routePath.split('/').filter(Boolean);
+  if (route.length > asked.length) return UNMATCHED;
+  return `/${[...asked.slice(0, asked.length - route.length), ...route].join('/')}`;
+}
+
+/** Records the server errors that no route has recorded itself. */
+export const captureUnhandledFailures: RequestHandler = (req, res, next) => {
+  const path = req.path.toLowerCase();
+  res.once('finish', () => {
+    if (res.statusCode < 500 || req.diagnosticsCaptured) return;
+    if (!path.startsWith('/api/') || path.startsWith('/api/diagnostics')) return;
+    try {
+      recordFailure(req, 'hb.backend.http.unhandled', 'unknown');
+    } catch (error) {
+      log.debug('[Diagnostics] Could not record a failed request:', error);
+    }
+  });
+  next();
+};
+
+/** Stock falls and the shop changes on many routes; announcing every write here spares each of them doing so. */
+export const announceWrites: RequestHandler = (req, res, next) => {
+  const { method, path } = req;
+  if (!READING_METHODS.includes(method) && path.toLowerCase().startsWith('/api/')) {
+    res.once('finish', () => {
+      if (res.statusCode < 400) emit('writeAnswered', { path });
+    });
+  }
+  next();
+};

@@ -1,0 +1,71 @@
+import type { NextFunction, Request, Response } from 'express';
+import { DatabaseAdmissionReservation, isDatabaseMaintenanceActive } from '../../db/admission.ts';
+import { isDatabaseAccessClosed } from '../../db/connection.ts';
+import { consumeDatabaseMaintenanceHandoff, MAINTENANCE_HANDOFF_HEADER } from '../../db/maintenance-handoff.ts';
+import { isLoopbackAddress } from '../../platform/ip-addresses.ts';
+
+declare module 'express-serve-static-core' {
+  interface Request {
+    /** Set on every counted request, so that a listener which forwards it can hand its admission on. */
+    databaseAdmissionReservation?: DatabaseAdmissionReservation;
+  }
+}
+
+/** Their handlers take the maintenance lock, which would wait for ever for a request that was counted. */
+const DATABASE_MAINTENANCE_ROUTES = new Set([
+  'POST /api/db/import',
+  'POST /api/db/backup',
+  'POST /api/db/restore',
+  'GET /api/db/download',
+  'POST /api/db-tools/initialize',
+  'POST /api/db-tools/currency-reset',
+]);
+
+/** Counts every `/api` request until its response ends, and turns requests away during maintenance and shutdown. */
+export function databaseMaintenanceMiddleware(req: Request, res: Response, next: NextFunction): void {
+  const path = `${req.baseUrl}${req.path}`.toLowerCase();
+  if (!path.startsWith('/api')) {
+    next();
+    return;
+  }
+  if (isDatabaseAccessClosed()) {
+    res.status(503).json({ error: 'Database is shutting down' });
+    return;
+  }
+  const handedOver = takeHandoff(req);
+  if (!handedOver && isDatabaseMaintenanceActive()) {
+    res.status(503).json({ error: 'Database maintenance in progress' });
+    return;
+  }
+
+  if (DATABASE_MAINTENANCE_ROUTES.has(`${req.method} ${withoutTrailingSlashes(path)}`)) {
+    handedOver?.release();
+  } else {
+    req.databaseAdmissionReservation = handedOver ?? new DatabaseAdmissionReservation();
+    releaseWhenEnded(res, req.databaseAdmissionReservation);
+  }
+  next();
+}
+
+/** Only the socket's own peer counts: a forwarded address is whatever the sender claims. */
+function takeHandoff(req: Request): DatabaseAdmissionReservation | null {
+  const token = req.get(MAINTENANCE_HANDOFF_HEADER);
+  if (!token || !isLoopbackAddress(req.socket.remoteAddress)) return null;
+  return consumeDatabaseMaintenanceHandoff(token);
+}
+
+function withoutTrailingSlashes(path: string): string {
+  let end = path.length;
+  while (path[end - 1] === '/') end -= 1;
+  return path.slice(0, end);
+}
+
+function releaseWhenEnded(res: Response, reservation: DatabaseAdmissionReservation): void {
+  const release = () => {
+    res.off('finish', release).off('close', release);
+    reservation.release();
+  };
+  // A client that left while its body was being read has closed the response already, and no event will follow.
+  if (res.closed) release();
+  else res.on('finish', release).on('close', release);
+}

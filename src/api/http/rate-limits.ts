@@ -1,0 +1,117 @@
+import type { Response } from 'express';
+import { ipKeyGenerator, type RateLimitInfo } from 'express-rate-limit';
+import { sha256Hex } from '../../platform/digest.ts';
+import { envInteger } from '../../platform/environment.ts';
+import { isAllowedPrivateIp } from '../../platform/ip-addresses.ts';
+import { bearerToken, verifySessionToken } from '../../shop/identity/session-tokens.ts';
+import { clientAddress } from './client-address.ts';
+import type { ApiRequest } from './request.ts';
+import { requestLimit } from './request-limit.ts';
+import type { Guard } from './router.ts';
+
+declare module 'express-serve-static-core' {
+  interface Request {
+    /** Where the request stands in the budget that counted it last. */
+    rateLimit?: RateLimitInfo;
+  }
+}
+
+const DEFAULT_WINDOW_MS = 60_000;
+const DEFAULT_MAX = 100;
+const API_RATE_WINDOW_MS = 60_000;
+const API_RATE_LIMIT_PER_ADDRESS = 3000;
+const API_RATE_LIMIT_PER_CLIENT = 600;
+
+const AUTH_LIMIT = {
+  windowMs: 15 * 60_000,
+  message: { error: 'Too many authentication attempts. Please try again later.' },
+};
+
+const configuredAuthMax = () => envInteger('MIREL_AUTH_RATE_LIMIT_MAX', 10, Number.NEGATIVE_INFINITY);
+
+interface RateLimitOptions {
+  readonly windowMs?: number;
+  readonly max?: number;
+  readonly message?: string;
+  readonly bypassPrivateIp?: boolean;
+  /** A 2xx answer gives its count back. */
+  readonly skipSuccessfulRequests?: boolean;
+}
+
+/** The budget of a whole listener or a public route. It refuses in JSON, and names the window's end as an instant. */
+export function rateLimit(options: RateLimitOptions = {}): Guard {
+  const { message = 'Too many requests, please try again later.', bypassPrivateIp = true } = options;
+  const count = requestLimit({
+    windowMs: options.windowMs ?? DEFAULT_WINDOW_MS,
+    limit: options.max ?? DEFAULT_MAX,
+    standardHeaders: false,
+    keyGenerator: clientAddress,
+    skipSuccessfulRequests: options.skipSuccessfulRequests ?? false,
+    requestWasSuccessful: (_req, res) => res.statusCode >= 200 && res.statusCode < 300,
+    handler: (req, res) => withBudgetHeaders(req, res).status(429).json({ error: message }),
+  });
+  const guard: Guard = (req, res, next) =>
+    count(req, res, (error?: unknown) => {
+      withBudgetHeaders(req, res);
+      next(error);
+    });
+  return bypassPrivateIp ? exceptLocalNetwork(guard) : guard;
+}
+
+function withBudgetHeaders({ rateLimit: budget }: ApiRequest, res: Response): Response {
+  if (!budget) return res;
+  return res.set({
+    'RateLimit-Limit': budget.limit,
+    'RateLimit-Remaining': budget.remaining,
+    'RateLimit-Reset': budget.resetTime?.toISOString(),
+  });
+}
+
+const sharedLoginLimit = requestLimit({ ...AUTH_LIMIT, limit: configuredAuthMax, skipSuccessfulRequests: true });
+
+/**
+ * Bounds refused sign-ins; without a maximum, one budget for all three listeners. A request is counted on arrival and
+ * given back on success, because guesses sent together all pass the lockout before the first has failed.
+ */
+export function loginAuthRateLimit(max?: number): Guard {
+  return max === undefined
+    ? sharedLoginLimit
+    : requestLimit({ ...AUTH_LIMIT, limit: max, skipSuccessfulRequests: true });
+}
+
+/** A budget of its own for a sensitive route. Every request counts, from the shop's network too. */
+export function authRateLimit(max?: number): Guard {
+  return requestLimit({ ...AUTH_LIMIT, limit: max ?? configuredAuthMax });
+}
+
+export function staticRouteRateLimit(): Guard {
+  return exceptLocalNetwork(requestLimit({ limit: 600 }));
+}
+
+/** A flood ceiling for each outside address and, under it, a budget for each device behind that address. */
+export function apiRouteRateLimits(): Guard[] {
+  return [
+    requestLimit({
+      windowMs: API_RATE_WINDOW_MS,
+      limit: envInteger('MIREL_API_RATE_LIMIT_PER_ADDRESS', API_RATE_LIMIT_PER_ADDRESS),
+      standardHeaders: false,
+    }),
+    requestLimit({
+      windowMs: API_RATE_WINDOW_MS,
+      limit: envInteger('MIREL_API_RATE_LIMIT_PER_CLIENT', API_RATE_LIMIT_PER_CLIENT),
+      keyGenerator: apiRateLimitClientKey,
+    }),
+  ].map(exceptLocalNetwork);
+}
+
+/** Only a token that we signed makes a device; anyone could mint fresh budgets out of made-up ones. */
+function apiRateLimitClientKey(req: ApiRequest): string {
+  const address = ipKeyGenerator(req.ip ?? '');
+  const token = bearerToken(req.headers.authorization);
+  return token && verifySessionToken(token) ? `${address}|${sha256Hex(token).slice(0, 32)}` : address;
+}
+
+/** The shop's own tills and kitchen screens are never throttled by volume. */
+function exceptLocalNetwork(limit: Guard): Guard {
+  return (req, res, next) => (isAllowedPrivateIp(clientAddress(req)) ? next() : limit(req, res, next));
+}

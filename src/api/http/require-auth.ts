@@ -1,0 +1,53 @@
+import type { IncomingMessage } from 'node:http';
+import type { RequestHandler } from 'express';
+import { seam } from '../../platform/seam.ts';
+import { findLiveSession } from '../../shop/identity/live-session.ts';
+import { renewSessionOnce } from '../../shop/identity/session-renewal.ts';
+import { bearerToken } from '../../shop/identity/session-tokens.ts';
+
+const ACCEPT_RENEWED_TOKEN_HEADER = 'x-accept-renewed-token';
+export const RENEWED_TOKEN_HEADER = 'X-Renewed-Token';
+
+export const supportRequestTest = seam<typeof isLiveSupportRequest>('the remote-support session', () => false);
+
+/** Whether the token's support session is still open, and the till's own tunnel replayed this request. */
+export function isLiveSupportRequest(req: IncomingMessage, claims: { readonly support?: unknown }): boolean {
+  return supportRequestTest.get()(req, claims);
+}
+
+/** What may be asked without a session, by lower-cased path. These routes check what they need themselves. */
+const OPEN_PATHS: readonly (readonly [method: string, path: RegExp])[] = [
+  ['*', /^\/api\/health$/],
+  ['*', /^\/api\/auth(\/|$)/],
+  ['GET', /^\/api\/products(\/.*)?\/image$/],
+  ['GET', /^\/api\/customer-display\/feed$/],
+  ['POST', /^\/api\/support-ticket\/pre-login$/],
+  ['GET', /^\/api\/support-ticket\/pre-login\/(profile|[0-9a-f-]{36}\/status)$/],
+];
+
+/** Where a user who has just been deactivated must be shut out at once. */
+const UNCACHED_PATHS = /^\/api\/(kds|kitchen|order-items)/;
+
+/** The main listener's gate. It judges the path as the routers match it: undecoded, and without regard to case. */
+export const requireAuth: RequestHandler = (req, res, next) => {
+  const path = req.path.toLowerCase();
+  if (isOpen(req.method, path)) return next();
+
+  const token = bearerToken(req.headers.authorization);
+  if (token === undefined) return res.status(401).json({ error: 'Authentication required' });
+
+  const session = findLiveSession(token, { fresh: UNCACHED_PATHS.test(path) });
+  if (!session || (session.claims.support && !isLiveSupportRequest(req, session.claims))) {
+    return res.status(401).json({ error: 'Invalid or expired token' });
+  }
+
+  req.user = session.user;
+  const renewed = req.get(ACCEPT_RENEWED_TOKEN_HEADER) === '1' && renewSessionOnce(token, session.claims);
+  if (renewed) res.setHeader(RENEWED_TOKEN_HEADER, renewed);
+  return next();
+};
+
+function isOpen(method: string, path: string): boolean {
+  if (!path.startsWith('/api')) return true;
+  return OPEN_PATHS.some(([allowed, pattern]) => (allowed === '*' || allowed === method) && pattern.test(path));
+}

@@ -1,0 +1,23 @@
+import { router } from '../http/router.ts';
+import { deviceHealthRoute } from '../routes/device-health.ts';
+import { createDeviceApp } from './chain.ts';
+import { Listener } from './listener.ts';
+import type { Site } from './pages.ts';
+
+const SITE: Site = {
+  tag: '[KDS Server]',
+  servingLine: 'Serving static files from:',
+  missingHeading: 'Mirel KDS – Build not found',
+  home: 'kds-standalone',
+};
+
+const routes = router([deviceHealthRoute('Mirel KDS Server')], { failures: { logAs: '[KDS Server] Error:' } });
+
+/** Serves the kitchen screens. */
+export const kitchenListener = new Listener({
+  name: 'kds',
+  label: 'KDS server',
+  tag: SITE.tag,
+  createApp: () => createDeviceApp({ site: SITE, requestsPerMinute: 100, routes }),
+  upgradeFailure: 'WebSocket upgrade failed:',
+});

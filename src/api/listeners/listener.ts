@@ -1,0 +1,100 @@
+import { once } from 'node:events';
+import { createServer, type RequestListener, type Server } from 'node:http';
+import { log } from '../../platform/log.ts';
+import { configuredPort, type ListenerName, setBoundPort } from '../../platform/ports.ts';
+import { createShutdownCancellationError } from '../../platform/shutdown-timeout.ts';
+import { errorCode } from '../../rules/errors.ts';
+import { installHttpShutdownTracking } from '../http/request-tracking.ts';
+import { closeServerResources, type ServerResources } from './closing.ts';
+import { attachKitchenSocket } from './kitchen-upgrade.ts';
+
+const MAX_BIND_ATTEMPTS = 10;
+
+interface ListenerDefinition {
+  readonly name: ListenerName;
+  /** Names the listener in errors. */
+  readonly label: string;
+  /** Begins its log lines. */
+  readonly tag: string;
+  readonly createApp: () => RequestListener;
+  /** Only for a listener that serves the kitchen WebSocket: the log line of a handshake that fails. */
+  readonly upgradeFailure?: string;
+}
+
+/** The life of one HTTP listener. A stop may overtake a start at any point. */
+export class Listener {
+  private resources: ServerResources | undefined;
+  private stopped: Promise<void> | undefined;
+  private starting: AbortController | undefined;
+
+  constructor(private readonly definition: ListenerDefinition) {}
+
+  /** True from the start call until the stop call, not only while connections are accepted. */
+  get isRunning(): boolean {
+    return this.resources !== undefined;
+  }
+
+  async start(): Promise<void> {
+    const { name, label, tag, createApp, upgradeFailure } = this.definition;
+    const server = createServer(createApp());
+    const resources: ServerResources = { server, requests: installHttpShutdownTracking(server) };
+    this.resources = resources;
+    this.stopped = undefined;
+    this.starting = new AbortController();
+    const { signal } = this.starting;
+
+    await this.bind(server, signal).catch((error) => {
+      if (!signal.aborted) throw error;
+    });
+    if (signal.aborted) {
+      // The attempt that was under way may still end either way.
+      server.on('error', () => {}).once('listening', () => server.close());
+      throw createShutdownCancellationError(label);
+    }
+
+    const address = server.address();
+    const port = typeof address === 'object' && address ? address.port : configuredPort(name);
+    setBoundPort(name, port);
+    log.info(`${tag} HTTP server running on http://localhost:${port}`);
+    if (upgradeFailure) {
+      resources.sockets = attachKitchenSocket(server, `${tag} ${upgradeFailure}`);
+      log.info(`${tag} KDS WebSocket running on ws://localhost:${port}/kds`);
+    }
+  }
+
+  /** Every call gives the promise of the first. */
+  stop(): Promise<void> {
+    this.stopped ??= this.close();
+    return this.stopped;
+  }
+
+  private async close(): Promise<void> {
+    const { label, tag, upgradeFailure } = this.definition;
+    const { resources } = this;
+    this.resources = undefined;
+    this.starting?.abort();
+    if (resources) await closeServerResources(resources, label);
+    log.info(`${tag} ${upgradeFailure ? 'HTTP/WebSocket' : 'HTTP'} server stopped`);
+  }
+
+  /** Steps past ports that are taken or forbidden. */
+  private async bind(server: Server, signal: AbortSignal): Promise<void> {
+    const { name, tag } = this.definition;
+    const basePort = configuredPort(name);
+    for (let port = basePort; !signal.aborted; port += 1) {
+      try {
+        await once(server.listen(port, '0.0.0.0'), 'listening', { signal });
+        return;
+      } catch (error) {
+        const code = errorCode(error);
+        if (code !== 'EADDRINUSE' && code !== 'EACCES') throw error;
+        if (port + 1 - basePort === MAX_BIND_ATTEMPTS) {
+          const message = `${tag} Failed to bind to any port after ${MAX_BIND_ATTEMPTS} attempts starting from ${basePort}`;
+          log.error(message);
+          throw new Error(message);
+        }
+        log.info(`${tag} Port ${port} in use (${code}), trying ${port + 1}`);
+      }
+    }
+  }
+}

@@ -1,0 +1,44 @@
+import { networkInterfaces } from 'node:os';
+
+const LOOPBACK = '127.0.0.1';
+
+const VIRTUAL_ADAPTER =
+  /^(vethernet|wsl|docker|br-|veth|vmnet|vboxnet|vmware|virtualbox|hyper-v|tailscale|utun|tun|tap|zt|zerotier|ham|lo)/i;
+const PHYSICAL_ADAPTER = /^(en\d|eth|wlan|wlp|enp|eno|ens|wi-?fi|ethernet|wireless)/i;
+const UNUSABLE_ADDRESS = /^(169\.254\.|127\.|0\.0\.0\.0$)/;
+
+/** How likely it is that the shop's other devices reach this machine at the address. Higher is better. */
+export function rankLocalIPv4(adapter: string, address: string): number {
+  return adapterScore(adapter) + addressScore(address);
+}
+
+function adapterScore(adapter: string): number {
+  if (VIRTUAL_ADAPTER.test(adapter)) return -100;
+  return PHYSICAL_ADAPTER.test(adapter) ? 50 : 0;
+}
+
+function addressScore(address: string): number {
+  const [first, second = 0] = address.split('.').map(Number);
+  const isContainerBridge = first === 172 && second === 17;
+  const isOverlayVpn = first === 100 && second >= 64 && second <= 127;
+  if (isContainerBridge || isOverlayVpn) return -100;
+  if (first === 192 && second === 168) return 20;
+  if (first === 10) return 15;
+  return first === 172 && second >= 16 && second <= 31 ? 10 : 0;
+}
+
+/** This machine's IPv4 addresses, best first, read afresh because networks change. Loopback when there is none. */
+export function getAllLocalIPs(adapters = networkInterfaces()): string[] {
+  const ranked = Object.entries(adapters)
+    .flatMap(([adapter, entries = []]) =>
+      entries
+        .filter(({ family, internal, address }) => family === 'IPv4' && !internal && !UNUSABLE_ADDRESS.test(address))
+        .map(({ address }) => ({ address, score: rankLocalIPv4(adapter, address) })),
+    )
+    .sort((a, b) => b.score - a.score);
+  return ranked.length > 0 ? ranked.map(({ address }) => address) : [LOOPBACK];
+}
+
+export function getLocalIP(): string {
+  return getAllLocalIPs()[0] ?? LOOPBACK;
+}

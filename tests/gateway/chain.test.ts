@@ -1,0 +1,210 @@
+import { once } from 'node:events';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { inspect } from 'node:util';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import { probeBackendHealth } from '../../src/api/listeners/health-probe.ts';
+import { withDatabaseMaintenanceLock } from '../../src/db/admission.ts';
+import { getConfigDir } from '../../src/db/paths.ts';
+import { upsertSettings } from '../../src/db/settings-store.ts';
+import { log } from '../../src/platform/log.ts';
+import * as diagnostics from '../../src/shop/diagnostics/capture.ts';
+import { on } from '../../src/shop/events.ts';
+import { clock } from '../support/clock.ts';
+import { startHttpPeer } from '../support/loopback.ts';
+import { useShop } from '../support/shop.ts';
+import { rawRequest } from './raw-http.ts';
+
+const adapters = vi.hoisted(() => vi.fn(() => ({})));
+vi.mock('node:os', async (original) => ({ ...(await original()), networkInterfaces: adapters }));
+
+const shop = useShop();
+
+const LISTENERS = ['server', 'kds', 'serverApp'] as const;
+
+async function postText(port: number, path: string, body: string) {
+  const headers = { 'content-type': 'application/json' };
+  const response = await fetch(`http://127.0.0.1:${port}${path}`, { method: 'POST', headers, body });
+  return [response.status, await response.text()];
+}
+
+describe('bodies', () => {
+  it('answers malformed JSON before authentication, and never logs what it held', async () => {
+    const logged = vi.spyOn(log, 'error');
+    onTestFinished(() => logged.mockRestore());
+    const answers = LISTENERS.map((name) => postText(shop.ports[name], '/api/pos-info', '{"password": hunter2}'));
+    expect(await Promise.all(answers)).toEqual([
+      [400, '{"error":"Malformed JSON request body"}'],
+      [500, '{"error":"Internal server error"}'],
+      [500, '{"error":"Internal server error"}'],
+    ]);
+    expect(logged).toHaveBeenCalledTimes(2);
+    expect(inspect(logged.mock.calls, { depth: 5 })).not.toContain('hunter2');
+  });
+
+  it('gives the route that is open to anyone 300 kB, and the others 50 MB', async () => {
+    const ofSize = (bytes: number) => `{${' '.repeat(bytes - 2)}}`;
+    const { server, serverApp } = shop.ports;
+    const preLogin = '/api/support-ticket/pre-login';
+    expect((await postText(server, preLogin, ofSize(307_200)))[0]).not.toBe(413);
+    expect(await postText(server, preLogin, ofSize(307_201))).toEqual([413, '{"error":"Request body is too large."}']);
+    expect((await postText(server, '/api/orders', ofSize(307_201)))[0]).toBe(401);
+    for (const port of [server, serverApp]) {
+      const answer = await postText(port, '/api/orders', ofSize(52_428_801));
+      expect(answer).toEqual([413, expect.stringContaining('JSON imports are limited to 50mb')]);
+    }
+  });
+});
+
+describe('headers', () => {
+  it('forbids the caching of API answers, refusals included', async () => {
+    for (const { headers } of [await shop.owner.get('/api/pos-info'), await shop.anonymous.get('/api/pos-info')]) {
+      expect([headers.get('cache-control'), headers.get('etag')]).toEqual(['no-store', null]);
+      expect(headers.get('x-content-type-options')).toBe('nosniff');
+    }
+  });
+
+  it.each([
+    ['192.168.1.20:3001', "'self' http://192.168.1.20:3001 ws://192.168.1.20:3001 wss://192.168.1.20:3001"],
+    ['[::1]:3001', "'self' http://[::1]:3001 ws://[::1]:3001 wss://[::1]:3001"],
+    ['bad_host:3001', "'self'"],
+    ['shop; script-src *', "'self'"],
+  ])('lets a page reached as %s connect to %s', async (Host, sources) => {
+    for (const name of LISTENERS) {
+      const { answer } = await rawRequest(shop.ports[name], 'GET /', { Host });
+      expect(answer).toContain(`font-src 'self' data:; connect-src ${sources}; frame-ancestors 'none'\r\n`);
+    }
+  });
+});
+
+describe('origins', () => {
+  it.each([
+    ['http://tablet.local:5173', 200],
+    ['https://10.0.0.12', 200],
+    ['http://localhost:9', 200],
+    ['https://outside.example', 500],
+    ['http://10.0.0.12.outside.example', 500],
+    ['http://[::1]', 500],
+    ['null', 500],
+  ])('answers a page of %s with %i on every listener', async (origin, status) => {
+    for (const name of LISTENERS) {
+      const reply = await shop.on(name).get('/api/health', { origin });
+      expect(reply.status).toBe(status);
+      expect(reply.headers.get('access-control-allow-origin')).toBe(status === 200 ? origin : null);
+    }
+  });
+
+  it('answers a preflight ahead of the gate, and lets pages read a renewed token', async () => {
+    const reply = await shop.anonymous.call('OPTIONS', '/api/orders', undefined, { origin: 'http://till.local' });
+    expect([reply.status, reply.headers.get('access-control-expose-headers')]).toEqual([204, 'X-Renewed-Token']);
+  });
+
+  it("admits a tunnel's own origin within thirty seconds of the owner listing it", async () => {
+    const visit = async (name: string, headers = {}, relayed: object = { 'cf-ray': '1' }) => {
+      const fields = { Host: name, Origin: `https://${name}`, ...relayed, ...headers };
+      return (await rawRequest(shop.ports.server, 'GET /api/health', fields)).status;
+    };
+    expect(await visit('shop.example.net')).toBe(500);
+    const hostnames = ['Shop.Example.Net ', 'single', 'bad_host.example', 7];
+    writeFileSync(join(getConfigDir(), 'remote-access.json'), JSON.stringify({ hostnames }));
+    expect(await visit('shop.example.net')).toBe(500);
+    clock.advance({ seconds: 30 });
+    expect(await visit('shop.example.net')).toBe(200);
+    const refused = [
+      visit('shop.example.net', { Host: 'shop.example.net:443' }),
+      visit('shop.example.net', { Origin: 'http://shop.example.net' }),
+      visit('shop.example.net', {}, {}),
+      visit('single'),
+      visit('bad_host.example'),
+    ];
+    expect(await Promise.all(refused)).toEqual([500, 500, 500, 500, 500]);
+  });
+});
+
+describe('after the answer', () => {
+  it('announces the writes that succeeded', async () => {
+    const written: string[] = [];
+    on('writeAnswered', ({ path }) => written.push(path));
+    await shop.anonymous.post('/api/auth/login', {});
+    await shop.anonymous.get('/api/auth/setup/status').ok();
+    await shop.anonymous.post('/API/auth/logout').ok();
+    expect(written).toEqual(['/API/auth/logout']);
+  });
+
+  it("records an unexpected failure once, under the client's operation id", async () => {
+    const captured = vi.spyOn(diagnostics, 'captureOperationFailure');
+    onTestFinished(() => captured.mockRestore());
+    const failed: unknown[] = [];
+    on('requestFailed', (event) => failed.push(event));
+    adapters.mockImplementationOnce(() => {
+      throw new Error('no network stack');
+    });
+    const correlation_id = '123e4567-e89b-42d3-a456-426614174000';
+    const reply = await shop.owner.get('/api/pos-info?x=1', { 'x-operation-id': correlation_id });
+    expect(reply).toMatchObject({ status: 500, body: { error: 'Internal server error' } });
+    expect(failed).toEqual([{ method: 'GET', route: '/api/pos-info', status: 500 }]);
+
+    await withDatabaseMaintenanceLock(() => shop.owner.get('/api/pos-info'));
+    expect(captured.mock.calls).toMatchObject([
+      [{ capture_point: 'hb.backend.http.unhandled', outcome: 'unknown', correlation_id }],
+    ]);
+  });
+});
+
+it.each([
+  ['pos-info', 'server'],
+  ['kds-info', 'kds'],
+  ['server-app-info', 'serverApp'],
+] as const)('%s gives the address of the port that was bound', async (path, listener) => {
+  const url = `http://127.0.0.1:${shop.ports[listener]}`;
+  const qr = expect.stringMatching(/^data:image\/png;base64,/);
+  expect(await shop.owner.get(`/api/${path}`).ok()).toEqual({
+    mdns_url: null,
+    ip_url: url,
+    qr_url: url,
+    qr_data_url: qr,
+    ips_data: [{ ip: '127.0.0.1', url, qr_data: qr }],
+  });
+});
+
+it('gives no address of a listener that is switched off', async () => {
+  upsertSettings({ kds_enabled: false, server_app_enabled: false });
+  expect([await shop.owner.get('/api/kds-info'), await shop.owner.get('/api/server-app-info')]).toMatchObject([
+    { status: 403, body: { error: 'KDS is disabled for this business' } },
+    { status: 404, body: { error: 'Not found' } },
+  ]);
+});
+
+it.each(['server', 'kds'] as const)('the %s listener upgrades /kds only, and only while it may', async (name) => {
+  const port = shop.ports[name];
+  const upgrade = async (path: string) =>
+    (await rawRequest(port, `GET ${path}`, { Connection: 'Upgrade', Upgrade: 'websocket' })).answer;
+  const client = new WebSocket(`ws://127.0.0.1:${port}/kds?token=x`);
+  await once(client, 'open');
+  client.terminate();
+
+  const tail = '\r\nConnection: close\r\nContent-Length: 0\r\n\r\n';
+  expect(await upgrade('/kds/')).toBe(`HTTP/1.1 404 Not Found${tail}`);
+  expect(await withDatabaseMaintenanceLock(() => upgrade('/kds'))).toBe(`HTTP/1.1 503 Service Unavailable${tail}`);
+  upsertSettings({ kds_enabled: false });
+  expect(await upgrade('/kds')).toBe('HTTP/1.1 404 Not Found\r\n\r\n');
+});
+
+it('takes a listener under maintenance for alive, but not a silent or failing one', async () => {
+  const portOf = ({ origin }: { origin: string }) => Number(new URL(origin).port);
+  const silent = portOf(await startHttpPeer(() => undefined));
+  const failing = portOf(await startHttpPeer((_request, res) => void res.writeHead(500).end()));
+  expect(await withDatabaseMaintenanceLock(() => probeBackendHealth(shop.ports, 10_000))).toBe(true);
+  expect(await probeBackendHealth({ ...shop.ports, kds: failing }, 10_000)).toBe(false);
+  expect(await probeBackendHealth({ ...shop.ports, serverApp: silent }, 50)).toBe(false);
+});
+
+it('says on each listener that the front end is missing', async () => {
+  const pages = await Promise.all(LISTENERS.map((name) => shop.on(name).get('/').ok()));
+  expect(pages.map((page) => /<h1>(.*)<\/h1>/.exec(page)?.[1])).toEqual([
+    'Mirel – Frontend not built',
+    'Mirel KDS – Build not found',
+    'Mirel Server App - Build not found',
+  ]);
+});

@@ -1,0 +1,80 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import express from 'express';
+import { afterAll, expect, it, vi } from 'vitest';
+import { servePages } from '../../src/api/listeners/pages.ts';
+import { listenForTest } from '../support/loopback.ts';
+import { useRegister } from '../support/register.ts';
+import { rawRequest } from './raw-http.ts';
+
+// A dot-folder, like the one in which a real installation lies.
+const resourcesDir = mkdtempSync(join(tmpdir(), '.mirel-resources-'));
+for (const file of [
+  'secret/index.html',
+  'config/pellic-android.apk',
+  'frontend-out/index.html',
+  'frontend-out/.well-known/app.txt',
+  'frontend-out/orders/index.html',
+  'frontend-out/orders/__next.orders/page.txt',
+  'frontend-out/kds-standalone/index.html',
+  'frontend-out/server-standalone/index.html',
+]) {
+  mkdirSync(dirname(join(resourcesDir, file)), { recursive: true });
+  writeFileSync(join(resourcesDir, file), file);
+}
+afterAll(() => rmSync(resourcesDir, { recursive: true }));
+
+const register = useRegister({ host: { resourcesDir }, env: { PELLIC_CONFIG_DIR: join(resourcesDir, 'config') } });
+
+const bodyAt = async (port: number, path: string) =>
+  (await rawRequest(port, `GET ${path}`)).answer.split('\r\n\r\n')[1];
+
+it.each([
+  ['server', '/', 'index.html'],
+  ['server', '/orders', 'orders/index.html'],
+  ['server', '/orders/?id=4', 'orders/index.html'],
+  ['server', '/.well-known/app.txt', '.well-known/app.txt'],
+  ['server', '/unknown', 'index.html'],
+  ['server', '/orders/.', 'index.html'],
+  ['server', '/../secret', 'index.html'],
+  ['server', '/..%2Fsecret/index.html', 'index.html'],
+  ['server', '/%zz', 'index.html'],
+  ['kds', '/orders', 'orders/index.html'],
+  ['kds', '/../secret', 'kds-standalone/index.html'],
+  ['serverApp', '/../secret/index.html', 'server-standalone/index.html'],
+  ['serverApp', '/api/staff', 'server-standalone/index.html'],
+] as const)('the %s listener answers %s with %s', async (listener, path, file) => {
+  expect(await bodyAt(register.ports[listener], path)).toBe(`frontend-out/${file}`);
+});
+
+it('leads each kind of device to its own page, and gives no page for an unknown API path or a write', async () => {
+  expect((await register.on('kds').get('/')).headers.get('location')).toBe('/kds-standalone');
+  expect((await register.on('serverApp').get('/')).headers.get('location')).toBe('/server-standalone');
+  expect((await register.anonymous.get('/api/auth/unknown')).status).toBe(404);
+  expect((await register.on('serverApp').post('/api/staff')).status).toBe(404);
+});
+
+it.each([
+  ['win32', 'orders/__next.orders/page.txt'],
+  ['linux', 'index.html'],
+] as const)('on %s a dotted data file name is answered with %s', async (platform, file) => {
+  const app = express();
+  const system = vi.spyOn(process, 'platform', 'get').mockReturnValue(platform);
+  servePages(app, { tag: '[Test]', servingLine: '', missingHeading: '' });
+  system.mockRestore();
+  const port = await listenForTest(createServer(app));
+  expect(await bodyAt(port, '/orders/__next.orders.page.txt?v=1')).toBe(`frontend-out/${file}`);
+});
+
+it('hands out the installers that the owner has supplied', async () => {
+  const { body, headers } = await register.anonymous.get('/downloads/pellic-android.apk');
+  expect(body).toBe('config/pellic-android.apk');
+  expect(Object.fromEntries(headers)).toMatchObject({
+    'content-type': 'application/vnd.android.package-archive',
+    'content-disposition': expect.stringMatching(/^attachment; filename="?pellic-android.apk"?$/),
+    'cache-control': 'no-cache',
+  });
+  expect(await register.anonymous.get('/downloads/latest.yml')).toMatchObject({ status: 404, body: '' });
+});
