@@ -1,0 +1,51 @@
+import iconv from 'iconv-lite';
+import { ESC, GS, LINE_FEED } from './commands.ts';
+
+const THERMAL_CODE_PAGE_BY_ID = new Map([
+  [0, 'cp437'],
+  [2, 'cp850'],
+  [16, 'windows1252'],
+  [19, 'cp858'],
+]);
+
+const CARRIAGE_RETURN = 0x0d;
+
+/** Reads the encoder's bytes back as plain text for the screen: the lines stay; styles, cuts and images go. */
+export function escPosToText(bytes: Uint8Array): string {
+  let text = '';
+  let run: number[] = [];
+  let codePage = 'utf8';
+  const flush = (lineFeeds = 0) => {
+    text += iconv.decode(Buffer.from(run), codePage, { stripBOM: false }) + '\n'.repeat(lineFeeds);
+    run = [];
+  };
+  const word = (at: number) => (bytes[at] ?? 0) + (bytes[at + 1] ?? 0) * 256;
+
+  /** Acts on what stands at a position and says how many bytes that was. */
+  const consume = (at: number): number => {
+    const [byte = 0, second = 0, third] = bytes.subarray(at, at + 3);
+    const command = String.fromCharCode(second);
+    if (byte === ESC) {
+      if (command === '@' || command === 't') {
+        flush();
+        codePage = (command === 't' && THERMAL_CODE_PAGE_BY_ID.get(third ?? -1)) || 'utf8';
+      } else if (command === 'd') flush(third);
+      return 't!Ead'.includes(command) ? 3 : 2;
+    }
+    if (byte === GS && command === 'V') {
+      flush();
+      return third === 0x41 || third === 0x42 ? 4 : 3;
+    }
+    if (byte === GS && command === 'v' && third === 0x30) {
+      flush();
+      return 8 + word(at + 4) * word(at + 6);
+    }
+    if (byte === LINE_FEED) flush(1);
+    else if (byte !== CARRIAGE_RETURN) run.push(byte);
+    return 1;
+  };
+
+  for (let at = 0; at < bytes.length; ) at += consume(at);
+  flush();
+  return text.replace(/\n+$/, '');
+}

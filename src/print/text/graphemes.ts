@@ -1,0 +1,42 @@
+const segmenter = typeof Intl.Segmenter === 'function' ? new Intl.Segmenter('und', { granularity: 'grapheme' }) : null;
+
+const ZERO_WIDTH_JOINER = '\u200D';
+const VIRAMAS = ['\u094D', '\u09CD'];
+const MARK = /\p{M}/u;
+/** Marks (variation selectors and viramas among them), the two joiners and Thai SARA AM. */
+const ALWAYS_JOINS = /\p{M}|\u200C|\u200D|\u0E33/u;
+const REGIONAL_INDICATOR = /\p{Regional_Indicator}/u;
+const TRAILING_REGIONAL_INDICATORS = /\p{Regional_Indicator}*$/u;
+const EMOJI_MODIFIER = /\p{Emoji_Modifier}/u;
+const ENDS_IN_PICTOGRAPH = /\p{Extended_Pictographic}$/u;
+
+/** The grapheme clusters of a value's text, in order. */
+export function graphemeSegments(value: unknown): string[] {
+  const text = String(value ?? '');
+  return segmenter ? Array.from(segmenter.segment(text), ({ segment }) => segment) : fallbackGraphemeSegments(text);
+}
+
+function continuesCluster(cluster: string, character: string): boolean {
+  if (ALWAYS_JOINS.test(character) || cluster.endsWith(ZERO_WIDTH_JOINER)) return true;
+  if (REGIONAL_INDICATOR.test(character)) {
+    return [...(TRAILING_REGIONAL_INDICATORS.exec(cluster)?.[0] ?? '')].length % 2 === 1;
+  }
+  return EMOJI_MODIFIER.test(character) && ENDS_IN_PICTOGRAPH.test(cluster);
+}
+
+/** For the screens' older browsers, which have no segmenter. A virama takes the next code point into its cluster. */
+export function fallbackGraphemeSegments(text: string): string[] {
+  const clusters: string[] = [];
+  let cluster = '';
+  let pendingConjunct = false;
+  for (const character of text) {
+    if (cluster && !pendingConjunct && !continuesCluster(cluster, character)) {
+      clusters.push(cluster);
+      cluster = '';
+    }
+    cluster += character;
+    const carriesConjunct = character === ZERO_WIDTH_JOINER || MARK.test(character);
+    pendingConjunct = VIRAMAS.includes(character) || (pendingConjunct && carriesConjunct);
+  }
+  return cluster ? [...clusters, cluster] : clusters;
+}
