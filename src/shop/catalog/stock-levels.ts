@@ -1,0 +1,60 @@
+/** The catalog is told levels, but the ledger knows only movements: a pool's quantity is never written directly. */
+import { sqlValue } from '../../db/sql.ts';
+import { INVENTORY_QUANTITY_PRECISION, movePool } from '../../rules/stock/pools.ts';
+import { roundToPlaces } from '../../rules/stock/units.ts';
+import { adjustProductStock } from '../stock/inventory.ts';
+
+/** Who moves stock, and why. */
+export interface StockCause {
+  readonly actorUserId: string;
+  readonly reason: string;
+}
+
+export interface StockReference {
+  readonly referenceType: 'opening_balance' | 'manual_adjustment';
+  readonly referenceId: string;
+}
+
+function storedLevel(table: 'products' | 'product_variants' | 'addons', id: string): number {
+  return sqlValue<number | null>(`SELECT stock_quantity FROM ${table} WHERE id = ?`).get(id) ?? 0;
+}
+
+export function moveProductStock(productId: string, quantityDelta: number, cause: StockCause & StockReference): void {
+  if (quantityDelta !== 0) adjustProductStock({ ...cause, productId, quantityDelta, movementType: 'adjustment' });
+}
+
+export function setProductStock(productId: string, level: number, cause: StockCause & StockReference): void {
+  moveProductStock(productId, level - storedLevel('products', productId), cause);
+}
+
+export function setVariantStock(productId: string, variantId: string, level: number, cause: StockCause): void {
+  const quantityDelta = level - storedLevel('product_variants', variantId);
+  if (quantityDelta === 0) return;
+  adjustProductStock({
+    ...cause,
+    productId,
+    variantId,
+    quantityDelta,
+    movementType: 'adjustment',
+    referenceType: 'manual_adjustment',
+    referenceId: variantId,
+  });
+}
+
+/** Tells whether the pool moved. A difference too small for the ledger to hold is no change. */
+export function setAddonStock(
+  addonId: string,
+  level: number,
+  cause: StockCause & Pick<StockReference, 'referenceType'>,
+): boolean {
+  const stored = storedLevel('addons', addonId);
+  const quantityDelta = roundToPlaces(level - stored, INVENTORY_QUANTITY_PRECISION);
+  if (movePool(stored, quantityDelta).recordedDelta === 0) return false;
+  try {
+    adjustProductStock({ ...cause, addonId, quantityDelta, movementType: 'adjustment', referenceId: addonId });
+  } catch (error) {
+    // The level has been checked, so a refusal of the ledger is this system's failure and not the caller's.
+    throw new Error(`Could not book the stock of add-on ${addonId}`, { cause: error });
+  }
+  return true;
+}
