@@ -1,0 +1,22 @@
+import type { Major } from '../../rules/money.ts';
+import { costDecimal, roundUnitCost } from '../../rules/stock/costs.ts';
+import { convertEnteredQuantity, enteredNumber, type SupplyUnit } from '../../rules/stock/units.ts';
+import { SupplyServiceError } from './errors.ts';
+
+/** A number or numeric text; blank text reads as 0. */
+export function readQuantity(value: unknown, field: string, diagnosticCode: string): number {
+  const quantity = enteredNumber(value, 0);
+  if (!Number.isFinite(quantity)) throw new SupplyServiceError(400, `${field} must be a finite number`, diagnosticCode);
+  return quantity;
+}
+
+export function readCost(value: unknown, field: string): Major {
+  const cost = enteredNumber(value, 0);
+  if (Number.isFinite(cost) && cost >= 0) return cost;
+  throw new SupplyServiceError(400, `${field} must be a non-negative finite number`, 'cost_invalid');
+}
+
+/** The price of one `unit`, restated as the price of one base unit. */
+export function normalizeUnitCostInBase(cost: Major, unit: SupplyUnit, baseUnit: SupplyUnit): Major {
+  return roundUnitCost(costDecimal(cost).div(convertEnteredQuantity(1, unit, baseUnit)));
+}
