@@ -1,0 +1,33 @@
+import { withDatabaseRequest } from '../../db/admission.ts';
+import { CodedError, errorCode } from '../../rules/errors.ts';
+
+const CONNECTION_REPLACED = 'ERR_WALLET_CARD_CONNECTION_REPLACED';
+
+let connectionNumber = 0;
+
+/** Runs one synchronous step on the database. It waits out a maintenance, and fails once the work is obsolete. */
+export type DatabaseStep = <T>(step: () => T) => Promise<T>;
+
+/**
+ * Work that waits for the service touches the database only through what this gives. A late answer to an earlier
+ * connection can then neither mark the new key invalid, nor move the new cursor, nor bring rows back.
+ */
+export function beginWork(): DatabaseStep {
+  const begunUnder = connectionNumber;
+  return (step) =>
+    withDatabaseRequest(() => {
+      if (begunUnder !== connectionNumber) throw new CodedError(CONNECTION_REPLACED, 'The connection was replaced');
+      return step();
+    });
+}
+
+/** Makes all work that has begun so far obsolete. */
+export function abandonWork(): void {
+  connectionNumber += 1;
+}
+
+/** Work that a connect, a disconnect or the shutdown has cut short has not failed; it just ends. */
+export function isAbandoned(error: unknown): boolean {
+  const code = errorCode(error);
+  return code === CONNECTION_REPLACED || code === 'ERR_SHUTDOWN_ABORTED';
+}
