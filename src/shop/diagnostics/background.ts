@@ -1,0 +1,42 @@
+import { withDatabaseRequest } from '../../db/admission.ts';
+import { log } from '../../platform/log.ts';
+import { errorCode, errorMessage } from '../../rules/errors.ts';
+import { cloudLink } from './links.ts';
+
+const shutdown = new AbortController();
+const running = new Set<Promise<unknown>>();
+
+/** Fires when the register begins to shut down. */
+export const shutdownSignal = shutdown.signal;
+
+/** While the register shuts down or the owner's cloud data is being deleted, nothing is recorded or sent. */
+export function isSuspended(): boolean {
+  return shutdownSignal.aborted || cloudLink.get().isDeletionInProgress();
+}
+
+/** Runs work after the caller has returned, and so outside its transaction; during maintenance, after that too. */
+export function admitted(work: () => unknown): Promise<void> {
+  return withDatabaseRequest(async () => {
+    if (!isSuspended()) await work();
+  }, shutdownSignal);
+}
+
+/** Lets work run on without its caller. A failure is logged and goes no further. */
+export function runBackground(work: Promise<unknown>, label: string): void {
+  const settled = work
+    .catch((error) => {
+      if (shutdownSignal.aborted || errorCode(error) === 'ERR_SHUTDOWN_ABORTED') return;
+      log.warn(`[CloudSync] ${label} failed`, errorMessage(error));
+    })
+    .finally(() => running.delete(settled));
+  running.add(settled);
+}
+
+export function beginDiagnosticsShutdown(): void {
+  shutdown.abort();
+}
+
+/** Settles when no capture, flush or consent exchange is under way any more. */
+export async function waitForDiagnostics(): Promise<void> {
+  while (running.size > 0) await Promise.all(running);
+}

@@ -1,0 +1,18 @@
+import { getBuildIdentity } from '../../platform/build-identity.ts';
+import { host } from '../../platform/host.ts';
+import type { BuildFacts } from '../../rules/diagnostics/report.ts';
+import { isOneOf } from '../../rules/fields.ts';
+
+const PLATFORMS = ['win32', 'darwin', 'linux'] as const;
+
+export function currentBuildFacts(): BuildFacts {
+  return {
+    app_version: labelOrUnknown(host().version),
+    app_build: labelOrUnknown(getBuildIdentity()),
+    platform: isOneOf(PLATFORMS, process.platform) ? process.platform : 'unknown',
+  };
+}
+
+function labelOrUnknown(label: string): string {
+  return /^[\w.:+-]{1,64}$/.test(label) ? label : 'unknown';
+}

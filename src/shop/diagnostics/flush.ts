@@ -1,0 +1,106 @@
+import { withTxn } from '../../db/connection.ts';
+import { isDiagnosticsTransmissionEnabled } from '../../db/switches.ts';
+import { isOfflineMode } from '../../platform/offline-mode.ts';
+import { isCurrentReport } from '../../rules/diagnostics/report.ts';
+import {
+  judgeAnonymousResult,
+  judgeSignedAnswer,
+  parseRetryAfterMs,
+  type Verdict,
+} from '../../rules/diagnostics/verdicts.ts';
+import { parseJson } from '../../rules/fields.ts';
+import { admitted, isSuspended, runBackground, shutdownSignal } from './background.ts';
+import { reconcileDiagnosticsConsent, withdrawConsentAsTold } from './consent.ts';
+import { availableTransports, cloudLink, type Transport, telemetryLink } from './links.ts';
+import {
+  type DueReport,
+  listDueReports,
+  markDiagnosticReportDelivered,
+  markDiagnosticReportPending,
+  markDiagnosticReportRejected,
+  markDiagnosticReportSending,
+  recoverInterruptedReports,
+  retryDiagnosticReport,
+} from './outbox.ts';
+import { sealDiagnostics } from './sealing.ts';
+
+const REPORT_PATH = '/api/pos/diagnostics/v2';
+const NETWORK_ERROR: Verdict = { kind: 'retry', reason: 'network_error' };
+
+let flushInFlight: Promise<void> | undefined;
+
+/** Seals what has been counted and sends what is due. Whoever asks during a flush gets that flush. */
+export function flushDiagnosticsOutbox(): Promise<void> {
+  if (isSuspended()) return Promise.resolve();
+  flushInFlight ??= admitted(flush).finally(() => {
+    flushInFlight = undefined;
+  });
+  return flushInFlight;
+}
+
+export function startFlush(): void {
+  runBackground(flushDiagnosticsOutbox(), 'diagnostics outbox flush');
+}
+
+async function flush(): Promise<void> {
+  const transport = availableTransports()?.[0];
+  if (!transport || (transport === 'signed' && !(await reconcileDiagnosticsConsent()))) return;
+  const transports = permittedTransports();
+  if (!transports.includes(transport)) return;
+
+  recoverInterruptedReports();
+  sealDiagnostics(transport);
+  if (isOfflineMode() || telemetryLink.get()?.isTelemetrySuppressed()) return;
+
+  for (const row of listDueReports(transports)) {
+    // Asked anew for each row: the owner may have changed their mind during the last request.
+    if (!permittedTransports().includes(row.carrier)) continue;
+    markDiagnosticReportSending(row);
+    const verdict = await send(row).catch(() => NETWORK_ERROR);
+    if (!settle(row, verdict)) return;
+  }
+}
+
+function permittedTransports(): Transport[] {
+  return isSuspended() || !isDiagnosticsTransmissionEnabled() ? [] : (availableTransports() ?? []);
+}
+
+/** Null when the answer came too late to act on; the next flush then sends the report again under the same id. */
+async function send({ event_id, payload, carrier }: DueReport): Promise<Verdict | null> {
+  const report: unknown = JSON.parse(payload);
+  if (!isCurrentReport(report)) return { kind: 'rejected', reason: 'local_retention' };
+  if (carrier === 'anonymous') {
+    const result = await telemetryLink.get()?.sendAnonymousDiagnosticReport(report);
+    return result ? judgeAnonymousResult(result) : NETWORK_ERROR;
+  }
+  const response = await cloudLink
+    .get()
+    .signedFetch(REPORT_PATH, { method: 'POST', body: payload, signal: shutdownSignal });
+  const body = parseJson(await response.text());
+  if (isSuspended()) return null;
+  const retryAfterMs = parseRetryAfterMs(response.headers.get('retry-after'), Date.now());
+  return judgeSignedAnswer(event_id, { status: response.status, body, retryAfterMs });
+}
+
+/** Records the verdict, and tells whether the flush goes on with the next report. */
+function settle(row: DueReport, verdict: Verdict | null): boolean {
+  switch (verdict?.kind) {
+    case 'delivered':
+      markDiagnosticReportDelivered(row);
+      return true;
+    case 'rejected':
+      markDiagnosticReportRejected(row, verdict.reason);
+      return true;
+    case 'retry':
+      if (!shutdownSignal.aborted) retryDiagnosticReport(row, verdict.reason, verdict.retryAfterMs);
+      return false;
+    case 'consent_disabled':
+      withTxn(() => {
+        withdrawConsentAsTold();
+        markDiagnosticReportPending(row);
+      });
+      return false;
+    default:
+      return false;
+  }
+}

@@ -1,0 +1,123 @@
+import { withTxn } from '../../db/connection.ts';
+import type { StoreDiagnosticsOutboxRow } from '../../db/rows/outboxes.ts';
+import { insertRow, JSON_LIST, one, sql, sqlValue } from '../../db/sql.ts';
+import { now, toDbTimestamp } from '../../db/timestamps.ts';
+import { GAP_REASONS } from '../../rules/diagnostics/fact-values.ts';
+import { type DiagnosticReport, GAP_CAPTURE_POINT, occurrenceCountOf } from '../../rules/diagnostics/report.ts';
+import { type GapReason, retryDelayMs } from '../../rules/diagnostics/verdicts.ts';
+import { fieldsOf, isOneOf, parseJson } from '../../rules/fields.ts';
+import { sumOf } from '../../rules/lists.ts';
+import { addDiagnosticsDeliveryGap } from './gaps.ts';
+import type { Transport } from './links.ts';
+import { DIAGNOSTIC_LOG_MAX_ROWS } from './local-log.ts';
+
+/** The most reports that one flush seals, and the most that it sends. */
+export const DIAGNOSTIC_FLUSH_BATCH = 20;
+
+export interface DueReport extends Pick<StoreDiagnosticsOutboxRow, 'event_id' | 'payload' | 'attempt_count'> {
+  carrier: Transport;
+}
+
+/** False when the outbox is full of reports that still await delivery: those are never evicted. */
+export function enqueueDiagnosticReport(report: DiagnosticReport, transport: Transport): boolean {
+  if (evictResolvedOutboxDiagnostics(DIAGNOSTIC_LOG_MAX_ROWS - 1) >= DIAGNOSTIC_LOG_MAX_ROWS) return false;
+  const at = now();
+  insertRow<StoreDiagnosticsOutboxRow>('store_diagnostics_outbox', {
+    event_id: report.report_id,
+    // An operation id could tie an anonymous report to a store.
+    payload: JSON.stringify(transport === 'anonymous' ? { ...report, examples: [] } : report),
+    status: 'pending',
+    created_at: at,
+    updated_at: at,
+    transport,
+  });
+  return true;
+}
+
+/** Deletes delivered rows, then rejected ones, until `max` rows are left or none of those. Gives the number left. */
+function evictResolvedOutboxDiagnostics(max: number): number {
+  const rows = one(sqlValue<number>('SELECT COUNT(*) FROM store_diagnostics_outbox').get());
+  if (rows <= max) return rows;
+  const { changes } = sql(`
+    DELETE FROM store_diagnostics_outbox WHERE rowid IN (
+      SELECT rowid FROM store_diagnostics_outbox WHERE status = 'delivered' OR permanent_failure = 1
+      ORDER BY status <> 'delivered', rowid LIMIT ?)`).run(rows - max);
+  return rows - changes;
+}
+
+/** Only one flush runs at a time, so a row that a new one finds being sent was interrupted. */
+export function recoverInterruptedReports(): void {
+  sql(`
+    UPDATE store_diagnostics_outbox SET status = 'failed', next_attempt_at = @at, updated_at = @at
+    WHERE status = 'sending' AND permanent_failure = 0`).run({ at: now() });
+}
+
+/** Rows of other transports are left out, or they could fill every batch for good. */
+export function listDueReports(transports: readonly Transport[]): DueReport[] {
+  return sql<DueReport>(`
+    SELECT event_id, payload, attempt_count, IIF(transport = 'anonymous', 'anonymous', 'signed') AS carrier
+    FROM store_diagnostics_outbox
+    WHERE status IN ('pending', 'failed') AND permanent_failure = 0
+      AND (next_attempt_at IS NULL OR next_attempt_at <= ?) AND carrier IN ${JSON_LIST}
+    ORDER BY created_at, rowid LIMIT ?`).all(now(), JSON.stringify(transports), DIAGNOSTIC_FLUSH_BATCH);
+}
+
+export function markDiagnosticReportSending({ event_id }: DueReport): void {
+  sql("UPDATE store_diagnostics_outbox SET status = 'sending', updated_at = ? WHERE event_id = ?").run(now(), event_id);
+}
+
+export function markDiagnosticReportPending({ event_id }: DueReport): void {
+  sql(`
+    UPDATE store_diagnostics_outbox SET status = 'pending', next_attempt_at = NULL, updated_at = ?
+    WHERE event_id = ?`).run(now(), event_id);
+}
+
+export function markDiagnosticReportDelivered({ event_id }: DueReport): void {
+  sql(`
+    UPDATE store_diagnostics_outbox
+    SET status = 'delivered', delivered_at = @at, updated_at = @at, last_error = NULL, next_attempt_at = NULL
+    WHERE event_id = @event_id`).run({ at: now(), event_id });
+}
+
+/** Gives a report up for good and counts its occurrences as lost. */
+export function markDiagnosticReportRejected({ event_id, payload }: DueReport, reason: GapReason): void {
+  withTxn(() => {
+    countAsLost(parseJson(payload), reason);
+    sql(`
+      UPDATE store_diagnostics_outbox
+      SET status = 'failed', permanent_failure = 1, next_attempt_at = NULL, last_error = ?, updated_at = ?
+      WHERE event_id = ?`).run(reason, now(), event_id);
+  });
+}
+
+/** The losses of a rejected gap report were lost for their own reason, and go back to its counter. */
+function countAsLost(report: unknown, reason: GapReason): void {
+  const { capture_point, facts } = fieldsOf(report);
+  const { gap_reason, gap_count } = fieldsOf(facts);
+  if (capture_point !== GAP_CAPTURE_POINT) addDiagnosticsDeliveryGap(reason, occurrenceCountOf(report));
+  else if (isOneOf(GAP_REASONS, gap_reason)) {
+    addDiagnosticsDeliveryGap(gap_reason, typeof gap_count === 'number' ? gap_count : occurrenceCountOf(report));
+  }
+}
+
+export function retryDiagnosticReport(row: DueReport, reason: string, retryAfterMs?: number): void {
+  const attempts = row.attempt_count + 1;
+  const due = toDbTimestamp(Date.now() + retryDelayMs(attempts, retryAfterMs));
+  sql(`
+    UPDATE store_diagnostics_outbox
+    SET status = 'failed', attempt_count = ?, next_attempt_at = ?, last_error = ?, updated_at = ?
+    WHERE event_id = ?`).run(attempts, due, reason, now(), row.event_id);
+}
+
+export function outboxTotals() {
+  const pending = sqlValue<string>(
+    "SELECT payload FROM store_diagnostics_outbox WHERE status <> 'delivered' AND permanent_failure = 0",
+  ).all();
+  return {
+    pendingReports: pending.length,
+    pendingOccurrences: sumOf(pending, (payload) => occurrenceCountOf(parseJson(payload))),
+    rejectedReports: one(
+      sqlValue<number>('SELECT COUNT(*) FROM store_diagnostics_outbox WHERE permanent_failure = 1').get(),
+    ),
+  };
+}
