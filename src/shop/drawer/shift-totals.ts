@@ -1,0 +1,98 @@
+/** The money of one shift. It follows ownership, not settlement: a bill paid across two shifts is in both, each its part. */
+import type { CashSessionRow } from '../../db/rows/cash.ts';
+import { one, sql, sqlValue } from '../../db/sql.ts';
+import { groupBy, sumOf } from '../../rules/lists.ts';
+import type { Minor } from '../../rules/money.ts';
+import { getTenantMinorUnitFactor } from '../settings/regional.ts';
+import { expectedCashFromAggregates, MAX_STAFF_ROWS, type StaffSales, type Takings } from './aggregates.ts';
+import { type ListedMovement, listCashDrawerMovementsForSession, sumCashMovements } from './movement-store.ts';
+import { IS_CASH_REFUND, IS_DRAWER_CASH, LINE_CENTS } from './payment-lines.ts';
+import { OWNS_REFUND, type ShiftSpan, shiftBindings, shiftLines } from './shift-ownership.ts';
+
+type Shift = ShiftSpan & Pick<CashSessionRow, 'opening_float_cents'>;
+
+export interface ExpectedCashBreakdown {
+  opening_float_cents: Minor;
+  cash_sales_cents: Minor;
+  cash_refunds_cents: Minor;
+  pay_in_cents: Minor;
+  pay_out_cents: Minor;
+  safe_drop_cents: Minor;
+  expected_cash_cents: Minor;
+}
+
+/** A close passes the movements that it stores, so that the stored list and the expected cash agree. */
+export function sessionExpectedCashBreakdown(
+  session: Shift,
+  end: string,
+  movements?: readonly ListedMovement[],
+): ExpectedCashBreakdown {
+  const shift = shiftBindings(session, end);
+  const active = movements ?? listCashDrawerMovementsForSession(session.id, shift.start, end, { includeVoided: false });
+  const sales = sqlValue<number>(
+    `WITH ${shiftLines()} SELECT TOTAL(amount * @factor) FROM shift_lines WHERE ${IS_DRAWER_CASH}`,
+  ).get({ ...shift, factor: getTenantMinorUnitFactor() });
+  const refunds = sqlValue<Minor>(
+    `SELECT TOTAL(amount_cents) FROM refunds WHERE ${OWNS_REFUND} AND ${IS_CASH_REFUND}`,
+  ).get(shift);
+
+  const flows = {
+    ...sumCashMovements(active, true),
+    openingFloatCents: session.opening_float_cents,
+    cashSalesCents: Math.round(one(sales)),
+    cashRefundsByCreatedAtCents: one(refunds),
+  };
+  return {
+    opening_float_cents: flows.openingFloatCents,
+    cash_sales_cents: flows.cashSalesCents,
+    cash_refunds_cents: flows.cashRefundsByCreatedAtCents,
+    pay_in_cents: flows.payInCents,
+    pay_out_cents: flows.payOutCents,
+    safe_drop_cents: flows.safeDropCents,
+    expected_cash_cents: expectedCashFromAggregates(flows),
+  };
+}
+
+export function sessionExpectedCash(session: Shift, end: string, movements?: readonly ListedMovement[]): Minor {
+  return sessionExpectedCashBreakdown(session, end, movements).expected_cash_cents;
+}
+
+/** Unlike a day's, these are rounded line by line, keyed by the method as stored, and count no refund as a tender. */
+export function sessionFinancialTotals(session: ShiftSpan, end: string): Takings {
+  const shift = { ...shiftBindings(session, end), factor: getTenantMinorUnitFactor() };
+  const withLines = `WITH ${shiftLines()}`;
+  const payments = sql<{ bill_id: number; method: string; cents: Minor }>(
+    `${withLines} SELECT bill_id, method, COALESCE(${LINE_CENTS}, 0) AS cents FROM shift_lines`,
+  ).all(shift);
+  const refunds = sql<{ method: string; cents: Minor }>(
+    `SELECT method, amount_cents AS cents FROM refunds WHERE ${OWNS_REFUND}`,
+  ).all(shift);
+  const staffSales = sql<StaffSales>(
+    `${withLines}
+     SELECT u.id AS user_id, u.name, u.role, TOTAL(${LINE_CENTS}) AS revenue_cents, COUNT(DISTINCT bill_id) AS orderCount
+     FROM shift_lines CROSS JOIN orders AS o ON o.id = shift_lines.order_id CROSS JOIN users AS u ON u.id = o.user_id
+     GROUP BY u.id ORDER BY revenue_cents DESC, u.id LIMIT ${MAX_STAFF_ROWS}`,
+  ).all(shift);
+
+  const tenders = [
+    ...payments.map(({ method, cents }) => ({ method, cents, count: 1 })),
+    ...refunds.map(({ method, cents }) => ({ method, cents: -cents, count: 0 })),
+  ];
+  const grossCollectedCents = sumOf(payments, ({ cents }) => cents);
+  const refundedCents = sumOf(refunds, ({ cents }) => cents);
+  return {
+    billCount: new Set(payments.map(({ bill_id }) => bill_id)).size,
+    refundCount: refunds.length,
+    grossCollectedCents,
+    refundedCents,
+    netCollectedCents: grossCollectedCents - refundedCents,
+    paymentMethods: [...groupBy(tenders, ({ method }) => method)]
+      .map(([method, rows]) => ({
+        method,
+        count: sumOf(rows, ({ count }) => count),
+        total_cents: sumOf(rows, ({ cents }) => cents),
+      }))
+      .sort((a, b) => b.total_cents - a.total_cents),
+    staffSales,
+  };
+}
