@@ -1,0 +1,34 @@
+import { isList } from '../../../rules/fields.ts';
+import { hydrateOrder } from '../../../shop/orders/hydration.ts';
+import { listOrders } from '../../../shop/orders/order-list.ts';
+import type { ListQuery } from '../../../shop/orders/paging.ts';
+import { listAwaitingPayment, listScheduledOrders } from '../../../shop/orders/queues.ts';
+import { requireOrder } from '../../../shop/orders/records.ts';
+import { lookUpTicket } from '../../../shop/orders/tickets.ts';
+import { type ApiRequest, param } from '../../http/request.ts';
+import { failing, type Handler } from '../../http/router.ts';
+
+export const getOrders: Handler = (req) => listOrders(firstValues(req), req.query.board_status);
+
+export const getOrder: Handler = (req) => ({ order: hydrateOrder(requireOrder(param(req, 'id'))) });
+
+export const getScheduledOrders = failing({ message: 'Failed to load scheduled orders' }, (req) =>
+  listScheduledOrders(firstValues(req)),
+);
+
+export const getAwaitingPayment = failing(
+  { message: 'Failed to load awaiting payment queue', logAs: '[API] Awaiting payment queue error:' },
+  (req) => listAwaitingPayment(firstValues(req)),
+);
+
+export const getTicket = failing({ message: 'Failed to lookup ticket', logAs: '[API] Ticket lookup error:' }, (req) =>
+  lookUpTicket(param(req, 'ticket'), firstValues(req).by),
+);
+
+function firstValues(req: ApiRequest): ListQuery {
+  const entries = Object.entries(req.query).map(([name, value]) => {
+    const first = isList(value) ? value[0] : value;
+    return [name, typeof first === 'string' ? first : undefined];
+  });
+  return Object.fromEntries(entries);
+}

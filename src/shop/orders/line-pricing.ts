@@ -1,0 +1,78 @@
+/** Prices a requested line from the catalog. Nothing is written and nothing is rounded. */
+import type { ProductRow } from '../../db/rows/catalog.ts';
+import { sqlValue } from '../../db/sql.ts';
+import { lineGrossAmount } from '../../rules/line-amounts.ts';
+import type { Major } from '../../rules/money.ts';
+import { Refusal } from '../../rules/refusal.ts';
+import { type ResolvedVariant, resolveOrderItemVariant, variantUnitPrice } from '../catalog/variant-resolution.ts';
+import { hasPermission } from '../identity/authorization.ts';
+import type { LineRequest } from './line-requests.ts';
+import { findSoldProduct } from './line-taxes.ts';
+import { ITEM_PRICE_OVERRIDE_PERMISSION, type PriceOverride, parsePriceOverrideInput } from './price-overrides.ts';
+import { validateProductQuantity } from './validation.ts';
+
+export interface PricedLine {
+  request: LineRequest;
+  product: ProductRow;
+  variant: ResolvedVariant | null;
+  quantity: number;
+  /** The price before any override. */
+  menuUnitPrice: Major;
+  unitPrice: Major;
+  /** Present when the unit price is an override. */
+  overrideReason?: string;
+  discount: Major;
+  /** With the add-ons, and after the discount. */
+  subtotal: Major;
+}
+
+interface PricingTerms {
+  isOnlineOrder: boolean;
+  actorUserId: string;
+  decimals: number;
+  /** Asked only for a line that carries no override of its own. */
+  otherPrice?: (menuUnitPrice: Major) => PriceOverride | null;
+}
+
+export function priceLine(request: LineRequest, terms: PricingTerms): PricedLine {
+  const { product_id, quantity, preserveUnitPrice } = request;
+  const product = product_id === null ? undefined : findSoldProduct(product_id);
+  if (!product) throw new Refusal(404, `Product ${product_id} not found`);
+  if (!preserveUnitPrice) assertProductAvailableForNewLine(product);
+  validateProductQuantity(product, quantity);
+
+  const lenient = request.preserveSelections !== undefined;
+  const variant = resolveOrderItemVariant(product, request, { allowUnselected: lenient, allowInactive: lenient });
+  const menuUnitPrice =
+    preserveUnitPrice?.unitPrice ?? (variant ? variantUnitPrice(variant, terms.isOnlineOrder) : Number(product.price));
+  const override = requestedOverride(request, terms) ?? terms.otherPrice?.(menuUnitPrice);
+  const unitPrice = override?.price ?? menuUnitPrice;
+  if (!Number.isFinite(unitPrice) || unitPrice < 0) {
+    throw new Refusal(400, `Invalid price for ${product.name}: must be a non-negative number`);
+  }
+
+  const subtotal = lineGrossAmount(unitPrice, quantity, request.addons);
+  const line = { request, product, variant, quantity, menuUnitPrice, unitPrice, overrideReason: override?.reason };
+  return discounted({ ...line, discount: 0, subtotal }, Math.max(0, preserveUnitPrice?.discount ?? 0));
+}
+
+/** Takes a line that has no discount yet. */
+export function discounted(line: PricedLine, discount: Major): PricedLine {
+  return { ...line, discount, subtotal: Math.max(0, line.subtotal - discount) };
+}
+
+/** A product whose category row is missing is still on sale. */
+export function assertProductAvailableForNewLine(product: ProductRow): void {
+  const categoryOff = sqlValue<1>('SELECT 1 FROM categories WHERE id = ? AND is_active IS NOT 1');
+  if (product.deleted_at || product.is_active !== 1 || categoryOff.get(product.category_id)) {
+    throw new Refusal(400, `Product "${product.name}" is not available`);
+  }
+}
+
+function requestedOverride({ price_override }: LineRequest, terms: PricingTerms): PriceOverride | null {
+  if (price_override == null) return null;
+  if (!hasPermission(terms.actorUserId, ITEM_PRICE_OVERRIDE_PERMISSION)) {
+    throw new Refusal(403, 'Only the owner can override item prices');
+  }
+  return parsePriceOverrideInput(price_override, terms.decimals);
+}

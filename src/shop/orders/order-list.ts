@@ -1,0 +1,120 @@
+/** The till's order list: its views, filters and pages, newest first. */
+import type { OrderRow } from '../../db/rows/sales.ts';
+import { JSON_LIST, sql } from '../../db/sql.ts';
+import { isKdsEnabled } from '../../db/switches.ts';
+import { utcTodayDate } from '../../db/timestamps.ts';
+import { utcDayBounds } from '../../rules/business-date.ts';
+import { isOneOf, trimmedText } from '../../rules/fields.ts';
+import { type BoardStatus, OPEN_ORDER_STATUSES } from '../../rules/item-statuses.ts';
+import { Refusal } from '../../rules/refusal.ts';
+import {
+  COMPLETED_BUT_COOKING,
+  collectProjectedCompletedOrderIds,
+  type OrderCursor,
+  parseBoardStatuses,
+  selectBoardEligibleOrderPage,
+} from './board.ts';
+import { batchHydrateOrders, type HydratedOrder } from './hydration.ts';
+import { type ListQuery, readPageSize, splitPage } from './paging.ts';
+import { type Condition, searchConditions } from './search.ts';
+import { completedKdsProjectionCutoff } from './status.ts';
+
+const DEFAULT_PAGE_SIZE = 50;
+const MAX_PAGE_SIZE = 500;
+const CALENDAR_DATE = /^\d{4}-\d{2}-\d{2}$/;
+
+const WITH_STATUS = `SELECT id FROM orders WHERE status IN ${JSON_LIST}`;
+
+const UNPAID = `+orders.status != 'cancelled' AND (
+  NOT EXISTS (SELECT 1 FROM bills WHERE order_id = orders.id)
+  OR EXISTS (SELECT 1 FROM bills
+             WHERE order_id = orders.id AND COALESCE(payment_status, 'unpaid') IN ('unpaid', 'partial') AND balance > 0))`;
+
+interface OrderPage {
+  orders: HydratedOrder[];
+  /** To be sent back as `before_id`; present only when more orders follow. */
+  nextCursor?: number;
+}
+
+/** `boardFilter` is the `board_status` parameter as it came, because a repeated one is refused. */
+export function listOrders(query: ListQuery, boardFilter: unknown): OrderPage {
+  const view = query.view ?? 'all';
+  if (!isOneOf(['all', 'active', 'unpaid'], view)) throw new Refusal(400, 'Invalid view parameter.');
+  const boardStatuses = parseBoardStatuses(boardFilter);
+  if (boardFilter !== undefined && !boardStatuses) throw new Refusal(400, 'Invalid board_status parameter.');
+  const cursor = readCursor(query.before_id);
+  const size = readPageSize(query.per_page, DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE);
+
+  const conditions = filterConditions(query);
+  if (boardStatuses && conditions.length === 0) return boardPage(boardStatuses, cursor, size);
+  if (boardStatuses) conditions.push(onBoard(boardStatuses, cursor));
+  else if (view === 'active' || query.status === 'active') conditions.push(activeSet());
+  if (cursor) conditions.push(['(orders.created_at, orders.id) < (?, ?)', cursor.created_at, cursor.id]);
+
+  const rows = sql<OrderRow>(
+    `SELECT * FROM orders WHERE ${conditions.map(([text]) => text).join(' AND ') || 'TRUE'}
+     ORDER BY created_at DESC, id DESC LIMIT ?`,
+  ).all(...conditions.flatMap(([, ...values]) => values), size + 1);
+  const { page, boundary } = splitPage(rows, size);
+  return { orders: batchHydrateOrders(page), nextCursor: boundary?.id };
+}
+
+/** An id that names no order gives the first page. */
+function readCursor(beforeId = ''): OrderCursor | null {
+  if (!/^\d+$/.test(beforeId)) return null;
+  return sql<OrderCursor>('SELECT created_at, id FROM orders WHERE id = ?').get(Number(beforeId)) ?? null;
+}
+
+/**
+ * A type, a waiter or "completed" each cover a large share of all history. "+" keeps the planner off their indexes, so
+ * that it walks back from the newest order and stops when the page is full.
+ */
+function filterConditions(query: ListQuery): Condition[] {
+  const conditions: Condition[] = [];
+  if (query.view === 'unpaid') conditions.push([UNPAID]);
+  if (query.status && query.status !== 'active') {
+    const statuses = query.status.split(',');
+    const text = statuses.includes('completed') ? `+orders.status IN ${JSON_LIST}` : `orders.id IN (${WITH_STATUS})`;
+    conditions.push([text, JSON.stringify(statuses)]);
+  }
+  for (const column of ['type', 'table_id', 'user_id']) {
+    const value = query[column];
+    if (value) conditions.push([`+orders.${column} = ?`, value]);
+  }
+  const search = trimmedText(query.search);
+  return [...conditions, ...(search ? searchConditions(search) : []), ...dateConditions(query)];
+}
+
+/** These are UTC calendar days, not the store's business days. */
+function dateConditions({ today, start_date = '', end_date = '' }: ListQuery): Condition[] {
+  const isToday = Boolean(today) && today !== '0' && today !== 'false';
+  const [first, last] = isToday ? [utcTodayDate(), utcTodayDate()] : [start_date, end_date];
+  const conditions: Condition[] = [];
+  if (CALENDAR_DATE.test(first)) conditions.push(['orders.created_at >= ?', utcDayBounds(first)[0]]);
+  if (CALENDAR_DATE.test(last)) conditions.push(['orders.created_at < ?', utcDayBounds(last)[1]]);
+  return conditions;
+}
+
+function activeSet(): Condition {
+  const open = JSON.stringify(OPEN_ORDER_STATUSES);
+  if (!isKdsEnabled()) return [`orders.id IN (${WITH_STATUS})`, open];
+  const text = `orders.id IN (${WITH_STATUS} UNION ALL SELECT id FROM orders WHERE ${COMPLETED_BUT_COOKING})`;
+  return [text, open, completedKdsProjectionCutoff()];
+}
+
+function onBoard(statuses: readonly BoardStatus[], cursor: OrderCursor | null): Condition {
+  return [
+    `orders.id IN (${WITH_STATUS} UNION ALL SELECT value FROM json_each(?))`,
+    JSON.stringify(statuses),
+    JSON.stringify(collectProjectedCompletedOrderIds(statuses, cursor)),
+  ];
+}
+
+/** The orders keep their stored status, also those that are on the board although completed. */
+function boardPage(statuses: readonly BoardStatus[], cursor: OrderCursor | null, limit: number): OrderPage {
+  const { pageRows, nextCursor } = selectBoardEligibleOrderPage({ statuses, cursor, limit });
+  const rows = sql<OrderRow>(`SELECT * FROM orders WHERE id IN ${JSON_LIST} ORDER BY +created_at DESC, id DESC`).all(
+    JSON.stringify(pageRows.map(({ id }) => id)),
+  );
+  return { orders: batchHydrateOrders(rows), nextCursor: nextCursor?.id };
+}

@@ -1,0 +1,16 @@
+import type { BillRow } from '../../db/rows/billing.ts';
+import type { OrderRow } from '../../db/rows/sales.ts';
+import { billedAmounts } from '../billing/creation.ts';
+import { balanceOf, updateBill } from '../billing/records.ts';
+import { getTenantMinorUnitFactor } from '../settings/regional.ts';
+
+/** Gives an unsplit bill the figures of its re-priced order. Its delivery charge, payments and status stand. */
+export function followOrderFigures(bill: BillRow, order: OrderRow): BillRow {
+  const amounts = billedAmounts(order);
+  return updateBill(bill, {
+    ...amounts,
+    delivery_charge: bill.delivery_charge,
+    balance: balanceOf(amounts.total, bill.paid_amount, getTenantMinorUnitFactor()),
+    updated_at: order.updated_at,
+  });
+}

@@ -1,0 +1,70 @@
+import { expect, it } from 'vitest';
+import { sql } from '../../src/db/sql.ts';
+import type { Client } from '../support/client.ts';
+import { clock } from '../support/clock.ts';
+import { createMenu, type Menu } from '../support/menu.ts';
+import { line } from '../support/sale.ts';
+import { openShift } from '../support/shift.ts';
+import { useShop } from '../support/shop.ts';
+import { auditOf, saleTables } from './stored.ts';
+
+let menu: Menu;
+const shop = useShop({
+  async prepare({ owner }) {
+    menu = await createMenu(owner);
+    await openShift(owner);
+  },
+});
+
+/** Uploads a coffee with oat milk, 4.50 on the menu, that was sold ten minutes ago. */
+function upload(by: Client, sale: object = {}, order: object = {}) {
+  clock.set('2026-03-10T12:20:00Z');
+  const offline_sale = {
+    client_sale_id: 'till-1-sale-1',
+    sold_at: '2026-03-10T12:10:00Z',
+    sold_by: shop.owner.id,
+    payments: [{ method: 'cash', amount: 4.5 }],
+    ...sale,
+  };
+  const items = [line(menu.coffee, 1, { addons: [{ id: menu.oatMilk.id }], offline_unit_total: 3.5 })];
+  return by.post('/api/orders', { type: 'takeaway', items, offline_sale, ...order });
+}
+
+it('lands a sale as the seller’s, paid and served at its own time, and only once', async () => {
+  const [cashier, manager, waiter] = [await shop.as('cashier'), await shop.as('manager'), await shop.as('server')];
+  const landed = await upload(manager, { sold_by: cashier.id, expected_total: 4.5 });
+  const created_at = '2026-03-10 12:10:00';
+  expect(landed).toMatchObject({ status: 201, body: { bill: { payment_status: 'paid', total: 4.5 } } });
+  expect(landed.body.order).toMatchObject({
+    status: 'completed',
+    user_id: cashier.id,
+    created_at,
+    items: [{ status: 'served', created_at }],
+  });
+  expect(auditOf(landed.body.order)).toMatchObject([['offline_sale_synced', { sold_by: cashier.id }]]);
+
+  sql('UPDATE products SET is_active = 0').run();
+  expect(await upload(cashier)).toMatchObject({ status: 200, body: { order: { id: 1 }, bill: { id: 1 } } });
+  expect(await upload(waiter)).toMatchObject({ status: 403, body: { code: 'offline_payment_forbidden' } });
+});
+
+it('refuses a sale that does not add up, or that is no quick counter sale, and keeps nothing of it', async () => {
+  const manager = await shop.as('manager');
+  const before = saleTables();
+  expect(await upload(shop.owner, { expected_total: 3.5 })).toMatchObject({
+    status: 409,
+    body: { code: 'offline_price_changed', collected_total: 3.5, server_total: 4.5, outcome: 'not_applied' },
+  });
+  const short = await upload(shop.owner, { payments: [{ method: 'cash', amount: 4 }] });
+  expect(short).toMatchObject({ status: 409, body: { code: 'offline_payment_incomplete' } });
+  expect((await upload(shop.owner, {}, { customer_id: 'ada' })).body.code).toBe('offline_sale_unsupported');
+  expect((await upload(manager, { accept_till_prices: true })).body.code).toBe('offline_price_accept_forbidden');
+  expect(saleTables()).toEqual(before);
+});
+
+it('takes the till’s price as an override when the owner accepts it', async () => {
+  const sale = { accept_till_prices: true, expected_total: 3.5, payments: [{ method: 'cash', amount: 3.5 }] };
+  expect((await upload(shop.owner, sale).ok()).order.items).toMatchObject([
+    { unit_price: 3, original_unit_price: 4, price_override_reason: 'Price at the time of the offline sale' },
+  ]);
+});
