@@ -1,0 +1,40 @@
+/** Who sits at which table. Every operation that seats or frees a table does it here. */
+import type { DiningTableRow, OrderRow } from '../../db/rows/sales.ts';
+import { sql, updateRow } from '../../db/sql.ts';
+import { now } from '../../db/timestamps.ts';
+import { OPEN_ORDER_STATUSES } from '../../rules/item-statuses.ts';
+import { indexBy } from '../../rules/lists.ts';
+
+/** "+" keeps the planner on the few open orders and off the index of `table_id`, which holds a table's whole history. */
+const ACTIVE_ORDERS = `SELECT * FROM orders WHERE status IN ('${OPEN_ORDER_STATUSES.join("', '")}') AND +table_id`;
+
+export function findTable(id: string): DiningTableRow | undefined {
+  return sql<DiningTableRow>('SELECT * FROM tables WHERE id = ?').get(id);
+}
+
+/** Newest first: the first is the one that counts as the table's order. */
+export function activeOrdersOn(tableId: string): OrderRow[] {
+  return sql<OrderRow>(`${ACTIVE_ORDERS} = ? ORDER BY created_at DESC, id DESC`).all(tableId);
+}
+
+/** The newest active order of each table that has one. */
+export function activeOrdersByTable(): Map<string | null, OrderRow> {
+  return indexBy(
+    sql<OrderRow>(`${ACTIVE_ORDERS} IS NOT NULL ORDER BY +created_at, id`).all(),
+    (order) => order.table_id,
+  );
+}
+
+/** A trigger drops the reservation's customer whenever the status leaves "reserved". */
+export function setTableStatus(tableId: string, status: DiningTableRow['status']): void {
+  updateRow<DiningTableRow>('tables', tableId, { status, updated_at: now() });
+}
+
+export function occupyTable(tableId: string): void {
+  setTableStatus(tableId, 'occupied');
+}
+
+/** An order is done with its table, if it had one. While another order is active there, the status stays. */
+export function freeTable(tableId: string | null, leavingOrderId: number): void {
+  if (tableId && activeOrdersOn(tableId).every(({ id }) => id === leavingOrderId)) setTableStatus(tableId, 'available');
+}

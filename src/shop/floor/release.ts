@@ -1,0 +1,142 @@
+/**
+ * The one operation that sends a scheduled or pay-first order to the kitchen. Its checks and writes are one synchronous
+ * transaction, so when the sweep, a payment and a member of staff meet on one order, only the first takes its stock.
+ */
+import { withTxn } from '../../db/connection.ts';
+import { hasActiveUnservedOrderItems } from '../../db/live-kitchen-orders.ts';
+import type { OrderRow } from '../../db/rows/sales.ts';
+import { sqlValue, updateRow } from '../../db/sql.ts';
+import { isKdsEnabled } from '../../db/switches.ts';
+import { parseDbTimestamp, toDbTimestamp } from '../../db/timestamps.ts';
+import { seam } from '../../platform/seam.ts';
+import { isOneOf } from '../../rules/fields.ts';
+import { emit } from '../events.ts';
+import { recordOrderAudit } from '../orders/audit.ts';
+import { requireOrder } from '../orders/records.ts';
+import { isOrderSettledAndNonRefunded } from './order-payments.ts';
+import { isCatalogOrStockHoldError, releaseLines } from './release-lines.ts';
+import { hasEnded, requireScheduledOrder, ScheduledOrderError } from './scheduling.ts';
+
+/** Prints a released order's kitchen ticket if the store wants that, and tells whether it did. Never fails. */
+export const releasedOrderPrinter = seam<(orderId: number) => Promise<boolean>>(
+  'the kitchen ticket of a released order',
+  async () => false,
+);
+
+export type SweepTrigger = 'startup' | 'sweep' | 'resume';
+
+interface ReleaseOptions {
+  /** All but "manual" are automatic: they skip an order where staff would be refused, and wait for its time. */
+  readonly trigger: 'manual' | 'payment' | SweepTrigger;
+  readonly actorUserId?: string | null;
+  readonly nowMs?: number;
+}
+
+type Attempt = ReleaseOptions & { readonly nowMs: number };
+
+type SkipReason = 'terminal_order_status' | 'awaiting_payment' | 'already_blocked' | 'not_due';
+
+type Decision =
+  | { outcome: 'released' | 'already_released'; reason?: undefined }
+  | { outcome: 'blocked'; reason: string }
+  | { outcome: 'skipped'; reason: SkipReason };
+
+export type ReleaseResult = Decision & { order: OrderRow; kotAutoPrinted: boolean };
+
+/** An order that the catalog no longer allows is not refused but blocked, and then moves on only by a manual release. */
+export async function releaseScheduledOrder(orderId: number | string, options: ReleaseOptions): Promise<ReleaseResult> {
+  const attempt = { ...options, nowMs: options.nowMs ?? Date.now() };
+  const result = withTxn(() => {
+    const order = requireScheduledOrder(orderId);
+    const decision = reasonToLeave(order, attempt) ?? releaseOrBlock(order, attempt);
+    return { ...decision, order: requireOrder(order.id) };
+  });
+  const kotAutoPrinted = result.outcome === 'released' && (await releasedOrderPrinter.get()(result.order.id));
+  return { ...result, kotAutoPrinted };
+}
+
+export function blockOrder(orderId: number, reason: string, at: string): void {
+  updateRow<OrderRow>('orders', orderId, { release_status: 'blocked', release_blocked_reason: reason, updated_at: at });
+  emit('orderChanged', { orderId, kitchenVisible: false, change: 'order.release_blocked' });
+}
+
+/** Why the order is to stay as it is; undefined when it may go. */
+function reasonToLeave(order: OrderRow, { trigger, nowMs }: Attempt): Decision | undefined {
+  const manual = trigger === 'manual';
+  if (hasEnded(order)) {
+    if (!manual) return skipped('terminal_order_status');
+    throw new ScheduledOrderError(409, `Cannot release a ${order.status} order`, 'INVALID_ORDER_STATUS');
+  }
+  if (order.release_status === 'released') return { outcome: 'already_released' };
+
+  if (order.dispatch_policy === 'on_payment' && !isOrderSettledAndNonRefunded(order.id)) {
+    if (!manual) return skipped('awaiting_payment');
+    throw new ScheduledOrderError(
+      409,
+      'Multi-counter orders cannot be released to the kitchen before full payment is completed.',
+      'ORDER_NOT_PAID',
+    );
+  }
+
+  if (manual) {
+    if (isOneOf(['scheduled', 'blocked'], order.release_status)) return undefined;
+    const words = `Order cannot be released from state "${order.release_status}"`;
+    throw new ScheduledOrderError(409, words, 'INVALID_RELEASE_STATUS');
+  }
+  if (order.release_status !== 'scheduled') return skipped('already_blocked');
+  const isDue = !order.scheduled_for || parseDbTimestamp(order.scheduled_for).getTime() <= nowMs;
+  return isDue ? undefined : skipped('not_due');
+}
+
+function skipped(reason: SkipReason): Decision {
+  return { outcome: 'skipped', reason };
+}
+
+function releaseOrBlock(order: OrderRow, { trigger, actorUserId: asker, nowMs }: Attempt): Decision {
+  const at = toDbTimestamp(nowMs);
+  const actorUserId = resolveReleaseActorUserId(asker ?? null, order.user_id);
+  const audit = (action: 'order_released' | 'release_blocked', outcome: object) => {
+    const origin = { trigger, initiated_by: asker ? 'staff' : 'server_sweep', scheduled_for: order.scheduled_for };
+    if (actorUserId) recordOrderAudit({ orderId: order.id, actorUserId, action, details: { ...origin, ...outcome } });
+  };
+
+  try {
+    withTxn(() => releaseLines(order, actorUserId, at));
+  } catch (error) {
+    if (!isCatalogOrStockHoldError(error)) throw error;
+    const reason = error.message || 'Scheduled release blocked due to stock or catalog issue.';
+    blockOrder(order.id, reason, at);
+    audit('release_blocked', { reason });
+    return { outcome: 'blocked', reason };
+  }
+
+  const released_at = new Date(nowMs).toISOString();
+  updateRow<OrderRow>('orders', order.id, {
+    release_status: 'released',
+    released_at,
+    release_blocked_reason: null,
+    ...(completesAtRelease(order)
+      ? { status: 'completed', completed_at: order.completed_at ?? at }
+      : { status: 'pending' }),
+    updated_at: at,
+  });
+  audit('order_released', { released_at });
+  emit('orderChanged', { orderId: order.id, kitchenVisible: true, change: 'order.released' });
+  return { outcome: 'released' };
+}
+
+/** A paid order with nobody at a table and no kitchen screen to pass has nothing left to wait for. */
+function completesAtRelease({ id, type, table_id }: OrderRow): boolean {
+  const kitchenIsDone = !isKdsEnabled() || !hasActiveUnservedOrderItems(id);
+  return isOrderSettledAndNonRefunded(id) && kitchenIsDone && type !== 'dine_in' && !table_id;
+}
+
+/** The stock ledgers must name someone: whoever asked, else the order's creator, else the most senior of the staff. */
+function resolveReleaseActorUserId(preferredActorId: string | null, orderCreatorId: string | null): string | undefined {
+  return sqlValue<string>(
+    `SELECT id FROM users
+     ORDER BY id IS ? DESC, id IS ? DESC, CASE role WHEN 'owner' THEN 0 WHEN 'manager' THEN 1 ELSE 2 END,
+       is_active DESC, rowid
+     LIMIT 1`,
+  ).get(preferredActorId, orderCreatorId);
+}

@@ -1,0 +1,74 @@
+/** What staff do with an order that waits for the kitchen: give it another time, or send it now. */
+import { withTxn } from '../../db/connection.ts';
+import type { OrderRow } from '../../db/rows/sales.ts';
+import { updateRow } from '../../db/sql.ts';
+import { now } from '../../db/timestamps.ts';
+import { isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { Refusal } from '../../rules/refusal.ts';
+import { emit } from '../events.ts';
+import { recordOrderAudit } from '../orders/audit.ts';
+import { type HydratedOrder, hydrateOrder } from '../orders/hydration.ts';
+import { requireOrder } from '../orders/records.ts';
+import { releaseScheduledOrder } from './release.ts';
+import {
+  hasEnded,
+  isKitchenTimeGiven,
+  readKitchenTime,
+  requireScheduledOrder,
+  ScheduledOrderError,
+} from './scheduling.ts';
+
+/** A blocked order takes the new time but stays blocked: the sweep would only meet the same hold again. */
+export function rescheduleOrder(orderId: string, scheduledFor: unknown, actorUserId: string): HydratedOrder {
+  if (!isKitchenTimeGiven(scheduledFor)) {
+    throw new ScheduledOrderError(
+      400,
+      'scheduled_for is required. Use Release now to send the order to the kitchen immediately.',
+      'INVALID_FORMAT',
+    );
+  }
+  withTxn(() => {
+    const order = requireScheduledOrder(orderId);
+    assertWaiting(order);
+    const { scheduledForUtc, timezone } = readKitchenTime(order.type, scheduledFor);
+    updateRow<OrderRow>('orders', order.id, {
+      scheduled_for: scheduledForUtc,
+      release_blocked_reason: order.release_status === 'blocked' ? order.release_blocked_reason : null,
+      updated_at: now(),
+    });
+    recordOrderAudit({
+      orderId: order.id,
+      actorUserId,
+      action: 'schedule_updated',
+      details: {
+        previous_scheduled_for: order.scheduled_for,
+        scheduled_for: scheduledForUtc,
+        previous_release_status: order.release_status,
+        release_status: order.release_status,
+        timezone,
+      },
+    });
+    emit('orderChanged', { orderId: order.id, kitchenVisible: false, change: 'order.schedule_updated' });
+  });
+  return hydrateOrder(requireOrder(orderId));
+}
+
+export async function releaseOrderNow(orderId: string, actorUserId: string) {
+  const result = await releaseScheduledOrder(orderId, { trigger: 'manual', actorUserId });
+  const order = hydrateOrder(result.order);
+  if (result.outcome === 'blocked') throw new Refusal(409, result.reason, { code: 'RELEASE_BLOCKED', order });
+  return { order, already_released: result.outcome === 'already_released', kot_auto_printed: result.kotAutoPrinted };
+}
+
+function assertWaiting(order: OrderRow): void {
+  if (hasEnded(order)) {
+    throw new ScheduledOrderError(409, `Cannot reschedule a ${order.status} order`, 'INVALID_ORDER_STATUS');
+  }
+  if (!isUnreleasedOrderRow(order)) {
+    throw new ScheduledOrderError(
+      409,
+      'Order has already been released to the kitchen and can no longer be rescheduled.',
+      'ALREADY_RELEASED',
+    );
+  }
+}
