@@ -1,0 +1,102 @@
+/** Takes a till's payment request: once for each key, also while an identical request is still running. */
+import { withTxn } from '../../db/connection.ts';
+import { sha256Hex } from '../../platform/digest.ts';
+import { type Fields, fieldsOf, isList, isRecord } from '../../rules/fields.ts';
+import { emit } from '../events.ts';
+import { offersPin, type PinOffer } from '../identity/approvals.ts';
+import { type KitchenOverride, preVerifyKitchenDeliveryPin } from './kitchen-gate.ts';
+import { asksForMoney } from './payment-lines.ts';
+import { type PaymentRequest, preparePaymentBatch } from './payment-preparation.ts';
+import { applyPaymentBatch, type PaymentBatchResult } from './payments.ts';
+import { findBill } from './records.ts';
+import { handlePostPaymentRelease } from './settlement.ts';
+import { assertSameRequest, findStoredAnswer, type KeyedRequest, storeAnswer } from './stored-answers.ts';
+
+export interface Payer {
+  readonly userId: string;
+  readonly idempotencyKey: string | null;
+  /** For the kitchen-delivery gate. */
+  readonly offer: PinOffer;
+}
+
+/** `committed` gives the result as soon as it stands, without waiting for the kitchen ticket; nothing on a failure. */
+const inFlightPaymentAttempts = new Map<
+  string,
+  KeyedRequest & { committed: Promise<PaymentBatchResult | undefined> }
+>();
+
+export async function takePayment(request: PaymentRequest, payer: Payer): Promise<PaymentBatchResult | Fields> {
+  const { userId, idempotencyKey: key } = payer;
+  if (key === null) return pay(request, payer, null);
+  const keyed: KeyedRequest = {
+    kind: 'payment',
+    userId,
+    key,
+    billId: request.billId,
+    hash: paymentRequestHash(request),
+  };
+  const slot = `${userId}:${key}`;
+
+  for (;;) {
+    const stored = findStoredAnswer(keyed);
+    if (stored) return stored;
+    const running = inFlightPaymentAttempts.get(slot);
+    if (!running) break;
+    assertSameRequest(keyed, running);
+    const result = await running.committed;
+    if (result) return result;
+  }
+
+  let announce: (result?: PaymentBatchResult) => void = () => {};
+  const committed = new Promise<PaymentBatchResult | undefined>((resolve) => {
+    announce = resolve;
+  });
+  inFlightPaymentAttempts.set(slot, { ...keyed, committed });
+  try {
+    return await pay(request, payer, keyed, announce);
+  } finally {
+    inFlightPaymentAttempts.delete(slot);
+    announce();
+  }
+}
+
+async function pay(
+  request: PaymentRequest,
+  { userId, offer }: Payer,
+  keyed: KeyedRequest | null,
+  onCommit?: (result: PaymentBatchResult) => void,
+): Promise<PaymentBatchResult> {
+  const override = offersPin(offer) ? await verifyOverride(request, offer) : undefined;
+  const result = withTxn(() => {
+    const prepared = preparePaymentBatch(request);
+    const applied = applyPaymentBatch(prepared, userId, override);
+    if (!prepared.idempotentReplay) storeAnswer(keyed, applied);
+    emit('orderChanged', { orderId: prepared.order.id, kitchenVisible: true });
+    return applied;
+  });
+  onCommit?.(result);
+  if (result.orderFullyPaid) await handlePostPaymentRelease(result.bill.order_id, userId);
+  return result;
+}
+
+/** A request that asks nothing of a paid bill never meets the gate. */
+async function verifyOverride({ billId, lines }: PaymentRequest, offer: PinOffer): Promise<KitchenOverride> {
+  const bill = findBill(billId);
+  const asksForSome = lines.some((line) => asksForMoney(fieldsOf(line).amount));
+  if (!bill || (bill.payment_status === 'paid' && !asksForSome)) return offer;
+  return preVerifyKitchenDeliveryPin(bill.order_id, bill.id, offer);
+}
+
+function paymentRequestHash({ billId, lines, customerId }: PaymentRequest): string {
+  return sha256Hex(canonicalizePaymentRequest({ billId, payments: lines, customer_id: customerId }));
+}
+
+/** Stored hashes must stay repeatable, so this text never changes: an absent value is written "undefined". */
+function canonicalizePaymentRequest(value: unknown): string {
+  if (isList(value)) return `[${value.map(canonicalizePaymentRequest).join(',')}]`;
+  if (!isRecord(value)) return JSON.stringify(value) ?? 'undefined';
+  const members = Object.keys(value)
+    .sort()
+    .map((key) => `${JSON.stringify(key)}:${canonicalizePaymentRequest(value[key])}`);
+  return `{${members.join(',')}}`;
+}
