@@ -1,0 +1,93 @@
+import { now } from '../../db/timestamps.ts';
+import { log } from '../../platform/log.ts';
+import { Refusal } from '../../rules/refusal.ts';
+import { RegionalNotConfiguredError } from '../../rules/regional-snapshot.ts';
+import { ExpenseServiceError } from '../../shop/expenses/refusals.ts';
+import { addAttendance, attendanceState, checkIn, checkOut, deleteAttendance } from '../../shop/payroll/attendance.ts';
+import { currentBonusRule, parseBonusRule, saveBonusRule } from '../../shop/payroll/bonus-rule.ts';
+import { correctPaidMinutes } from '../../shop/payroll/corrections.ts';
+import { readId } from '../../shop/payroll/input.ts';
+import { getMyShiftPay } from '../../shop/payroll/own-shift.ts';
+import { deletePayrollPayout, readPayout, recordPayout } from '../../shop/payroll/payouts.ts';
+import { listStaffRates, readRates, saveRates } from '../../shop/payroll/rates.ts';
+import { payrollReport } from '../../shop/payroll/report.ts';
+import { created } from '../http/answer.ts';
+import { requirePermission } from '../http/permission-guards.ts';
+import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { failing, type Handler, router } from '../http/router.ts';
+
+const mayReadPay = requirePermission('reports.financial.view');
+const mayChangePay = requirePermission('staff.privileged.manage');
+const worksShifts = requirePermission('cash.shifts.view');
+
+const OK = { ok: true };
+
+export const payrollRoutes = router([
+  ['GET', '/', mayReadPay, task('report', (req) => payrollReport(req.query))],
+  ['GET', '/rates', mayReadPay, task('rates read', () => ({ staff: listStaffRates() }))],
+  ['PUT', '/rates/:userId', mayChangePay, task('rate update', putRates)],
+  ['GET', '/bonus-rule', mayReadPay, task('bonus rule read', () => ({ rule: currentBonusRule() }))],
+  ['PUT', '/bonus-rule', mayChangePay, task('bonus rule update', putBonusRule)],
+  ['GET', '/my-shift', worksShifts, task('own shift read', getMyShift)],
+  ['PUT', '/shifts/:sessionId/adjustment', mayChangePay, task('shift adjustment', putAdjustment)],
+  ['POST', '/attendance/check-in', worksShifts, task('check-in', (req) => ({ attendance: checkIn(actorOf(req)) }))],
+  ['POST', '/attendance/check-out', worksShifts, task('check-out', (req) => ({ attendance: checkOut(actorOf(req)) }))],
+  ['POST', '/attendance', mayChangePay, task('attendance add', postAttendance)],
+  ['DELETE', '/attendance/:id', mayChangePay, task('attendance delete', removeAttendance)],
+  ['POST', '/payouts', mayChangePay, task('payout save', postPayout)],
+  ['DELETE', '/payouts/:id', mayChangePay, task('payout delete', undoPayout)],
+]);
+
+function putRates(req: ApiRequest) {
+  return saveRates(param(req, 'userId'), readRates(bodyOf(req)), actorOf(req));
+}
+
+function putBonusRule(req: ApiRequest) {
+  const rule = parseBonusRule(bodyOf(req));
+  saveBonusRule(rule, actorOf(req));
+  return { rule };
+}
+
+function getMyShift(req: ApiRequest) {
+  return { my_shift: getMyShiftPay(actorOf(req), now()), attendance: attendanceState(actorOf(req)) };
+}
+
+function putAdjustment(req: ApiRequest) {
+  return correctPaidMinutes(readId(param(req, 'sessionId'), 'Invalid shift id'), bodyOf(req), actorOf(req));
+}
+
+function postAttendance(req: ApiRequest) {
+  addAttendance(bodyOf(req), actorOf(req));
+  return created(OK);
+}
+
+function removeAttendance(req: ApiRequest) {
+  deleteAttendance(readId(param(req, 'id')));
+  return OK;
+}
+
+function postPayout(req: ApiRequest) {
+  return created(recordPayout(readPayout(bodyOf(req)), actorOf(req)));
+}
+
+function undoPayout(req: ApiRequest) {
+  deletePayrollPayout(readId(param(req, 'id')), { actorUserId: actorOf(req), reason: 'Payroll payout undone' });
+  return OK;
+}
+
+function actorOf(req: ApiRequest): string {
+  return userOf(req).userId;
+}
+
+/** Names a handler in the log. The ledger's refusals always show a `code` here, and a store without a country is a fault. */
+function task(name: string, handler: Handler): Handler {
+  const logAs = `[API] Payroll ${name} failed:`;
+  const translate = (error: unknown) => {
+    if (error instanceof ExpenseServiceError)
+      return new Refusal(error.status, error.message, { code: null, ...error.fields });
+    if (!(error instanceof RegionalNotConfiguredError)) return undefined;
+    log.error(logAs, error);
+    return new Refusal(500, 'Internal server error');
+  };
+  return failing({ logAs, translate }, handler);
+}

@@ -1,0 +1,66 @@
+import { randomUUID } from 'node:crypto';
+import { currentBusinessDate } from '../../src/db/business-day.ts';
+import type { CashClosureRow } from '../../src/db/rows/cash.ts';
+import { insertRow, sql, sqlValue } from '../../src/db/sql.ts';
+import { now } from '../../src/db/timestamps.ts';
+import { businessDayWindow } from '../../src/shop/drawer/business-days.ts';
+import { ensureExpenseCategory } from '../../src/shop/expenses/categories.ts';
+import type { Client, Json } from '../support/client.ts';
+import type { Staff } from '../support/shop.ts';
+
+export const TODAY = '2026-03-10';
+
+/** A write to the ledger, under a new key unless one is given. */
+export function write(by: Client, path: string, body: object, key: string = randomUUID()) {
+  return by.post(`/api/expenses${path}`, body, { 'Idempotency-Key': key });
+}
+
+export function expenseBody(by: Staff, amount_minor: number, category = 'Rent', changes: object = {}) {
+  const category_id = ensureExpenseCategory(category, by.id).id;
+  return { category_id, description: category, amount_minor, incurred_on: currentBusinessDate(), ...changes };
+}
+
+export async function addExpense(by: Staff, amount: number, category?: string, changes?: object): Promise<Json> {
+  return (await write(by, '', expenseBody(by, amount, category, changes)).ok()).expense;
+}
+
+export async function pay(by: Client, expense: { id: string }, amount_minor: number, method = 'cash'): Promise<Json> {
+  return (await write(by, `/${expense.id}/payments`, { amount_minor, method }).ok()).payment;
+}
+
+export async function expectedCash(by: Client): Promise<number> {
+  return (await by.get('/api/cash-sessions/current').ok()).expected_cash_cents;
+}
+
+export function rowCounts(): number[] {
+  const tables = [
+    'expenses',
+    'expense_categories',
+    'expense_payments',
+    'expense_mutations',
+    'cash_drawer_movements',
+    'payroll_payouts',
+  ];
+  return tables.map((table) => Number(sqlValue(`SELECT COUNT(*) FROM ${table}`).get()));
+}
+
+/** Stores a close with the figures that a test needs; all others are zero. */
+export function storeClosure(by: Staff, figures: Partial<CashClosureRow> = {}): number {
+  const business_date = figures.business_date ?? currentBusinessDate();
+  const [period_start, period_end] = businessDayWindow(business_date);
+  return insertRow<CashClosureRow>('cash_closures', {
+    ...{ scope: 'day', business_date, period_start, period_end, closed_by: by.id, created_at: now() },
+    ...{ opening_float_cents: 0, expected_cash_cents: 0, counted_cash_cents: 0, variance_cents: 0 },
+    ...{ gross_collected_cents: 0, refunded_cents: 0, net_collected_cents: 0, bill_count: 0, refund_count: 0 },
+    ...{ payment_methods_json: '[]', staff_sales_json: '[]', tax_components_json: '[]' },
+    z_number: sqlValue<number>('SELECT COUNT(*) + 1 FROM cash_closures').get(),
+    ...figures,
+  });
+}
+
+export function endShift(closureId: number | null = null): void {
+  sql("UPDATE cash_sessions SET status = 'closed', closed_at = ?, closure_id = ? WHERE status = 'open'").run(
+    now(),
+    closureId,
+  );
+}
