@@ -7,7 +7,7 @@ import { Refusal } from '../../rules/refusal.ts';
 import { hydrateOrder } from './hydration.ts';
 import { parseRowJson } from './records.ts';
 
-const TICKET_PREFIX = 'HARBRIN-TICKET:';
+export const TICKET_PREFIX = 'HARBRIN-TICKET:';
 
 export async function ticketQr(orderNumber: string): Promise<{ qr_payload: string; qr_data_url: string }> {
   const qr_payload = TICKET_PREFIX + orderNumber;

@@ -1,3 +1,4 @@
+import { ITEM_PRICE_OVERRIDE_PERMISSION } from '../../../shop/orders/price-overrides.ts';
 import { requireAnyPermission, requirePermission } from '../../http/permission-guards.ts';
 import { router } from '../../http/router.ts';
 import { patchSchedule, postRelease } from '../scheduled-orders.ts';
@@ -28,7 +29,7 @@ const canCreate = requirePermission('orders.create');
 const canSchedule = requireAnyPermission('orders.create', 'orders.status.update');
 const canDiscount = requirePermission('orders.discount.apply');
 const canGiveGifts = requirePermission('payments.take');
-const canOverridePrice = requirePermission('orders.item.price_override');
+const canOverridePrice = requirePermission(ITEM_PRICE_OVERRIDE_PERMISSION);
 
 export const orderRoutes = router([
   ['GET', '/', orderReadRateLimit, canRead, getOrders],
