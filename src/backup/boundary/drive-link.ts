@@ -1,0 +1,42 @@
+import { seam } from '../../platform/seam.ts';
+
+export type DriveTokenState =
+  | { readonly kind: 'absent' }
+  /** The file cannot be tested for or read, or an earlier write of it had no clear outcome. */
+  | { readonly kind: 'unreadable' }
+  /** `boundSubject` is null unless the token names both its account and its installation. */
+  | { readonly kind: 'stored'; readonly boundSubject: string | null };
+
+/** What the replacement boundary needs of the Google Drive link, which lies above it. */
+export interface DriveLink {
+  /** A queued operation is executing, or a job is active. */
+  isBusy(): boolean;
+  isStopping(): boolean;
+  /** Aborts the running backup, the queued operations and the jobs, and resolves once all of them have ended. */
+  stopWork(): Promise<void>;
+  /** Cancels the active requests and resolves once none is left. Called from inside the queue, so it must not wait for it. */
+  settleRequests(): Promise<void>;
+  readTokenState(): DriveTokenState;
+  removeStagingFiles(): void;
+  /** Deletes the token file durably and forgets any trouble in reading it. */
+  deleteTokens(): void;
+  removeRestoreResult(): void;
+  armScheduling(): void;
+  /** Runs the link's start again, once a retry has closed the boundary. */
+  start(): void;
+}
+
+const NOT_LINKED: DriveLink = {
+  isBusy: () => false,
+  isStopping: () => false,
+  stopWork: async () => {},
+  settleRequests: async () => {},
+  readTokenState: () => ({ kind: 'absent' }),
+  removeStagingFiles() {},
+  deleteTokens() {},
+  removeRestoreResult() {},
+  armScheduling() {},
+  start() {},
+};
+
+export const driveLink = seam<DriveLink>('the Google Drive link', NOT_LINKED);

@@ -1,0 +1,74 @@
+import type { Database } from 'better-sqlite3';
+import { sql } from '../../db/sql.ts';
+import { getColumns, hasTable } from '../../db/tables.ts';
+import type { Fields } from '../../rules/fields.ts';
+import { columnList } from '../rows.ts';
+import { PROVENANCE_COLUMNS, readNumber, type StockRows, validateInventoryLedgerRows } from './checks.ts';
+
+export const LEDGER_TABLE = 'inventory_movements';
+
+const MOVEMENT_COLUMNS = [
+  'id',
+  'product_id',
+  'variant_id',
+  'addon_id',
+  'quantity_delta',
+  'movement_type',
+  'stock_after',
+  'imported_by_user_id',
+  'import_batch_id',
+  ...PROVENANCE_COLUMNS.flatMap((column) => [column, `source_${column}`]),
+];
+
+/** A database's verdict, with the rows that it was reached on, so that a long ledger is read only once. */
+export interface InspectedLedger extends StockRows {
+  readonly problem: string | null;
+}
+
+/** Reads a database of any schema version. */
+export function inspectInventoryLedger(db: Database): InspectedLedger {
+  if (!hasTable(db, 'products')) return { problem: null, products: [], movements: [] };
+  if (!hasStock(db, 'products')) {
+    return { problem: 'Backup products table is missing stock_quantity', products: [], movements: [] };
+  }
+  const stock = {
+    products: readProductStock(db),
+    variants: readPools(db, 'product_variants', 'id, product_id'),
+    addons: readPools(db, 'addons', 'id'),
+    movements: getInventoryMovementRows(db),
+  };
+  if (hasTable(db, LEDGER_TABLE)) return { ...stock, problem: validateInventoryLedgerRows(stock) };
+
+  const pools = Object.entries({ variant: stock.variants, 'add-on': stock.addons, product: stock.products });
+  const stocked = pools.find(([, rows]) => rows.some((row) => readNumber(row.stock_quantity) !== 0));
+  return { ...stock, problem: stocked ? `Backup is missing inventory movement history for ${stocked[0]} stock` : null };
+}
+
+export function validateInventoryLedgerDatabase(db: Database): string | null {
+  return inspectInventoryLedger(db).problem;
+}
+
+/** What a replacement is held against. One that brings no ledger leaves the live one alone, and so cannot erase it. */
+export function readStockToReplace(db: Database, replacesLedger: boolean): StockRows {
+  return { products: readProductStock(db), movements: replacesLedger ? getInventoryMovementRows(db) : [] };
+}
+
+function getInventoryMovementRows(db: Database): Fields[] {
+  const existing = getColumns(db, LEDGER_TABLE);
+  const columns = MOVEMENT_COLUMNS.filter((column) => existing.includes(column));
+  if (columns.length === 0) return [];
+  const order = columns.includes('id') ? 'ORDER BY id' : '';
+  return sql<Fields>(`SELECT ${columnList(columns)} FROM ${LEDGER_TABLE} ${order}`, db).all();
+}
+
+function readProductStock(db: Database): Fields[] {
+  return readPools(db, 'products', 'id');
+}
+
+function readPools(db: Database, table: string, idColumns: string): Fields[] {
+  return hasStock(db, table) ? sql<Fields>(`SELECT ${idColumns}, stock_quantity FROM ${table}`, db).all() : [];
+}
+
+function hasStock(db: Database, table: string): boolean {
+  return getColumns(db, table).includes('stock_quantity');
+}

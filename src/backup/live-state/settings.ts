@@ -1,0 +1,61 @@
+import type { Database } from 'better-sqlite3';
+import { bumpSettingsRevision } from '../../db/connection.ts';
+import { ensureCloudIdentity } from '../../db/installation-identity.ts';
+import { getSettingValue, upsertSetting } from '../../db/settings-store.ts';
+import { JSON_LIST, sql, sqlValue } from '../../db/sql.ts';
+import { normalizeEmail } from '../../rules/credentials.ts';
+import { RESTORE_PROTECTED_SETTING_KEYS } from '../../rules/setting-keys.ts';
+import { ignoringFailure } from '../failures.ts';
+
+/** The rows that are carried over. A key without a row is absent here too. */
+export type CarriedSettings = ReadonlyMap<string, string | null>;
+
+const IS_PROTECTED = `key IN ${JSON_LIST} OR key GLOB 'cloud_*'`;
+
+export function captureSettings(db: Database, keys: readonly string[]): CarriedSettings {
+  return readSettings(db, `key IN ${JSON_LIST}`, keys);
+}
+
+export function writeSettings(settings: CarriedSettings): void {
+  for (const [key, value] of settings) upsertSetting(key, value);
+}
+
+/** The kitchen display counts as on while nothing says otherwise, and a replacement must not be what says so. */
+export function captureKdsEnabledSetting(db: Database): CarriedSettings {
+  return new Map([['kds_enabled', 'true'], ...captureSettings(db, ['kds_enabled'])]);
+}
+
+/** What belongs to this installation rather than to the shop's data: its secrets, identity and privacy choices. */
+export function captureRestoreProtectedSettings(db: Database): CarriedSettings {
+  const settings = readSettings(db, IS_PROTECTED, RESTORE_PROTECTED_SETTING_KEYS);
+  settings.delete('mobile_pairing_code');
+  settings.delete('mobile_pairing_code_expires_at');
+  // The hash is derived from the secret, and is worthless beside a new one.
+  if (!settings.get('cloud_device_secret')) settings.delete('cloud_pos_hash');
+  return settings;
+}
+
+/** Follows the merge of the accounts, among which it looks for the registered owner. */
+export function mergeRestoreProtectedSettings(db: Database, settings: CarriedSettings): void {
+  sql(`DELETE FROM settings WHERE ${IS_PROTECTED}`, db).run(JSON.stringify(RESTORE_PROTECTED_SETTING_KEYS));
+  writeSettings(settings);
+  ignoringFailure(() => resyncOwnerEmail(db));
+  if (!settings.has('cloud_device_secret') || !settings.has('cloud_pos_hash')) ensureCloudIdentity();
+  bumpSettingsRevision();
+}
+
+function resyncOwnerEmail(db: Database): void {
+  const owners = sqlValue<string>(
+    "SELECT email FROM users WHERE role = 'owner' AND is_active = 1 AND TRIM(email) != '' ORDER BY created_at, id",
+    db,
+  )
+    .all()
+    .map(normalizeEmail);
+  const [oldest] = owners;
+  if (oldest && !owners.includes(normalizeEmail(getSettingValue('email', db)))) upsertSetting('email', oldest);
+}
+
+function readSettings(db: Database, condition: string, keys: readonly string[]): Map<string, string | null> {
+  const rows = sql<{ key: string; value: string | null }>(`SELECT key, value FROM settings WHERE ${condition}`, db);
+  return new Map(rows.all(JSON.stringify(keys)).map(({ key, value }) => [key, value]));
+}

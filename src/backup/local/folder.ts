@@ -1,0 +1,113 @@
+import { randomUUID } from 'node:crypto';
+import { linkSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { syncDirectory } from '../../platform/atomic-file.ts';
+import { host } from '../../platform/host.ts';
+import { log } from '../../platform/log.ts';
+import { fileNameTime } from '../../rules/backup-names.ts';
+import { errorCode } from '../../rules/errors.ts';
+import { ignoringFailure } from '../failures.ts';
+
+/** The folder of daily copies. It is the owner's, so a file there counts as ours only when its whole name says so. */
+
+export const LOCAL_BACKUP_RETENTION = 5;
+
+const DUE_AFTER_MS = 24 * 3_600_000;
+const NAME = /^mirel-backup-(\d{4}-\d{2}-\d{2})T(\d{2})-(\d{2})-(\d{2})(?:-(\d{3}))?Z\.db$/;
+
+interface LocalBackupFile {
+  name: string;
+  time: number;
+}
+
+/** A name can run a few milliseconds ahead of the clock, when its own millisecond was taken. */
+let lastPublication = { wallTime: 0, nameTime: 0 };
+
+export function getLocalBackupDir(): string {
+  return join(host().documentsDir ?? host().dataDir, 'Harbrin', 'Backups');
+}
+
+export function getLastLocalBackupAt(folder = getLocalBackupDir()): string | null {
+  const [newest] = listLocalBackups(folder);
+  return newest ? new Date(newest.time).toISOString() : null;
+}
+
+export function isLocalBackupDue(folder: string): boolean {
+  const [newest] = listLocalBackups(folder);
+  return !newest || currentTime() - newest.time >= DUE_AFTER_MS;
+}
+
+/** Creates the folder, and names a file in it that no listing shows. */
+export function newStagingPath(folder: string): string {
+  mkdirSync(folder, { recursive: true });
+  return join(folder, `.mirel-backup-${randomUUID()}.tmp`);
+}
+
+export function discardStagingFile(staging: string): void {
+  ignoringFailure(() => rmSync(staging, { force: true }));
+}
+
+/** Gives a finished copy its name. A hard link, unlike a rename, never replaces a file. */
+export function publishBackup(staging: string, folder: string): string {
+  for (let nameTime = currentTime(); ; nameTime++) {
+    const name = localBackupFileName(nameTime);
+    try {
+      linkSync(staging, join(folder, name));
+    } catch (error) {
+      if (errorCode(error) === 'EEXIST') continue;
+      throw error;
+    }
+    lastPublication = { wallTime: Date.now(), nameTime };
+    discardStagingFile(staging);
+    syncDirectory(folder);
+    return name;
+  }
+}
+
+/** Keeps the copy just written and the newest others. */
+export function pruneLocalBackups(folder: string, justWritten: string): void {
+  const others = listLocalBackups(folder).filter(({ name }) => name !== justWritten);
+  for (const { name } of others.slice(LOCAL_BACKUP_RETENTION - 1)) {
+    try {
+      rmSync(join(folder, name));
+    } catch (error) {
+      log.warn(`[LocalBackup] Could not remove old backup ${name}:`, error);
+    }
+  }
+}
+
+/**
+ * Newest first, and without those dated in the future. After the clock has been set back, genuine backups carry such
+ * dates: they must neither pass for today's copy nor be deleted.
+ */
+function listLocalBackups(folder: string): LocalBackupFile[] {
+  const now = currentTime();
+  return namesIn(folder)
+    .map((name) => ({ name, time: parseLocalBackupTime(name) }))
+    .filter(({ time }) => time <= now)
+    .sort((one, other) => other.time - one.time || (one.name < other.name ? 1 : -1));
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+function localBackupFileName(time: number): string {
+  return `mirel-backup-${fileNameTime(new Date(time))}.db`;
+}
+
+/** NaN for any other name. */
+function parseLocalBackupTime(name: string): number {
+  const [, day, hours, minutes, seconds, milliseconds = '000'] = NAME.exec(name) ?? [];
+  return day ? Date.parse(`${day}T${hours}:${minutes}:${seconds}.${milliseconds}Z`) : Number.NaN;
+}
+
+/** Not behind the last name given out, unless the clock itself has been set back. */
+function currentTime(): number {
+  const wallTime = Date.now();
+  return wallTime < lastPublication.wallTime ? wallTime : Math.max(wallTime, lastPublication.nameTime);
+}

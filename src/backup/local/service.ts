@@ -1,0 +1,123 @@
+import { join } from 'node:path';
+import { copyDurably } from '../../db/replacement/files.ts';
+import { getSettingValue, upsertSetting } from '../../db/settings-store.ts';
+import { sqlValue } from '../../db/sql.ts';
+import { log } from '../../platform/log.ts';
+import { createBackup } from '../files/create.ts';
+import {
+  discardStagingFile,
+  getLastLocalBackupAt,
+  getLocalBackupDir,
+  isLocalBackupDue,
+  LOCAL_BACKUP_RETENTION,
+  newStagingPath,
+  pruneLocalBackups,
+  publishBackup,
+} from './folder.ts';
+
+export const LOCAL_BACKUP_SETTING_KEY = 'local_backup_enabled';
+
+const FIRST_CHECK_MS = 2 * 60_000;
+const CHECK_INTERVAL_MS = 60 * 60_000;
+
+/** Leaves a copy of the database in the owner's documents once a day. */
+class LocalBackupService {
+  #timers: NodeJS.Timeout[] = [];
+  #run: { completion: Promise<void>; controller: AbortController } | undefined;
+  #stopping = false;
+
+  start(): void {
+    this.#stopping = false;
+    if (this.#timers.length > 0) return;
+    const check = () => void this.runIfDue();
+    this.#timers = [setInterval(check, CHECK_INTERVAL_MS).unref(), setTimeout(check, FIRST_CHECK_MS).unref()];
+  }
+
+  /** Resolves once no run touches the database any more. */
+  async stop(): Promise<void> {
+    this.#stopping = true;
+    for (const timer of this.#timers.splice(0)) clearTimeout(timer);
+    this.cancel();
+    await this.#run?.completion;
+  }
+
+  cancel(): void {
+    this.#run?.controller.abort();
+  }
+
+  /** Never fails: a run that does is logged, and the next check tries again. */
+  async runIfDue(): Promise<void> {
+    if (!this.#run && !this.#stopping) {
+      const controller = new AbortController();
+      const completion = backUpIfDue(controller.signal)
+        .catch((error) => log.warn('[LocalBackup] Backup skipped:', error))
+        .finally(() => {
+          this.#run = undefined;
+        });
+      this.#run = { completion, controller };
+    }
+    await this.#run?.completion;
+  }
+}
+
+export const localBackup = new LocalBackupService();
+
+export function isLocalBackupEnabled(): boolean {
+  return getSettingValue(LOCAL_BACKUP_SETTING_KEY) !== 'false';
+}
+
+export function setLocalBackupEnabled(enabled: boolean): void {
+  upsertSetting(LOCAL_BACKUP_SETTING_KEY, String(enabled));
+  if (!enabled) localBackup.cancel();
+}
+
+export function localBackupStatus() {
+  return {
+    enabled: isLocalBackupEnabled(),
+    directory: getLocalBackupDir(),
+    retention: LOCAL_BACKUP_RETENTION,
+    lastBackupAt: getLastLocalBackupAt(),
+  };
+}
+
+/** Keeps a copy of a finished backup among the daily ones. Null when that is switched off or fails; never throws. */
+export function retainBackupLocally(backupPath: string): string | null {
+  let staging: string | undefined;
+  try {
+    if (!isLocalBackupEnabled()) return null;
+    const folder = getLocalBackupDir();
+    staging = newStagingPath(folder);
+    copyDurably(backupPath, staging);
+    return publish(staging, folder);
+  } catch (error) {
+    if (staging) discardStagingFile(staging);
+    log.warn('[LocalBackup] Could not keep a copy of the backup:', error);
+    return null;
+  }
+}
+
+async function backUpIfDue(signal: AbortSignal): Promise<void> {
+  const folder = getLocalBackupDir();
+  if (!isLocalBackupEnabled() || !isLocalBackupDue(folder) || !holdsBusinessData()) return;
+  const staging = newStagingPath(folder);
+  try {
+    await createBackup(staging, signal);
+    if (!signal.aborted && isLocalBackupEnabled()) publish(staging, folder);
+  } finally {
+    discardStagingFile(staging);
+  }
+}
+
+function publish(staging: string, folder: string): string {
+  const name = publishBackup(staging, folder);
+  pruneLocalBackups(folder, name);
+  return join(folder, name);
+}
+
+/** Copies of an empty database would push the useful ones out, day by day. */
+function holdsBusinessData(): boolean {
+  const anyRow = sqlValue<0 | 1>(
+    'SELECT EXISTS (SELECT 1 FROM orders) OR EXISTS (SELECT 1 FROM products) OR EXISTS (SELECT 1 FROM customers)',
+  );
+  return anyRow.get() === 1;
+}

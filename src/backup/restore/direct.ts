@@ -1,0 +1,83 @@
+import { copyFileSync } from 'node:fs';
+import { throwIfDatabaseMaintenanceAborted } from '../../db/admission.ts';
+import { closeDatabase, currentConnection, getDatabase, withTxn } from '../../db/connection.ts';
+import { getDbPath } from '../../db/paths.ts';
+import { getForeignKeyViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
+import { commitDatabaseReplacementJournal, type ReplacementJournalHandle } from '../../db/replacement/journal.ts';
+import { retainRestoreSafetyCopy } from '../../db/replacement/safety-copy.ts';
+import { clearGoogleDriveRestoreBinding } from '../../db/settings-store.ts';
+import { getTables } from '../../db/tables.ts';
+import { log } from '../../platform/log.ts';
+import { rebuildSequences } from '../derived-data.ts';
+import { reasonOf } from '../failures.ts';
+import { type Baseline, countNewViolations } from '../foreign-keys.ts';
+import { beginRestoreJournal, putSnapshotBack, removeLiveFiles, reopenDatabase } from '../live-file.ts';
+import { type LiveState, mergeLiveState } from '../live-state/live-state.ts';
+import { notRestored, type RestoreAttempt, type RestoreResult, restored } from './result.ts';
+import { findDamage, repairStagedBackupSchema, validateDirectBackup } from './validation.ts';
+
+/** Swaps the live file for a backup of the same schema version. The committed journal is left for the boundary. */
+export function directRestore(
+  stagedPath: string,
+  attempt: RestoreAttempt,
+  liveState: LiveState,
+  signal?: AbortSignal,
+): RestoreResult {
+  throwIfDatabaseMaintenanceAborted(signal);
+  const db = getDatabase();
+  const version = attempt.currentSchemaVersion;
+  const baseline = getForeignKeyViolationKeys(db);
+  repairStagedBackupSchema(stagedPath, version);
+  const objection = validateDirectBackup(stagedPath, db, version, baseline);
+  if (objection) return notRestored(attempt, objection);
+
+  log.info('[DB] restoreBackup: Direct restore (same schema version)');
+  const journal = beginRestoreJournal(baseline);
+  let cleanupPending = false;
+  try {
+    swapFile(stagedPath, signal);
+    adoptRestoredData(liveState, baseline);
+    throwIfDatabaseMaintenanceAborted(signal);
+    commitDatabaseReplacementJournal(journal, baseline, 'Could not durably commit restored database');
+  } catch (error) {
+    if (journal.phase !== 'committed') throw rollBack(journal, error);
+    log.warn('[DB] Direct restore committed; cleanup remains pending:', error);
+    cleanupPending = true;
+  }
+  retainRestoreSafetyCopy(journal.recoveryPath, version);
+  return restored(attempt, getTables(currentConnection()).length, cleanupPending);
+}
+
+function swapFile(stagedPath: string, signal?: AbortSignal): void {
+  throwIfDatabaseMaintenanceAborted(signal);
+  closeDatabase();
+  removeLiveFiles();
+  copyFileSync(stagedPath, getDbPath());
+  reopenDatabase();
+}
+
+function adoptRestoredData(liveState: LiveState, baseline: Baseline): void {
+  const db = currentConnection();
+  withTxn(() => {
+    mergeLiveState(db, liveState);
+    rebuildSequences(db);
+    clearGoogleDriveRestoreBinding(db);
+  });
+  if (findDamage(db) || countNewViolations(db, baseline) > 0) {
+    throw new Error('Restored database failed integrity validation');
+  }
+}
+
+/** Gives the error to report: the failure itself, unless the old database could not be put back either. */
+function rollBack(journal: ReplacementJournalHandle, failure: unknown): unknown {
+  try {
+    putSnapshotBack(journal, {
+      filesRemain: 'Could not remove database files during recovery',
+      notDurable: 'Could not durably recover direct-restore database',
+    });
+    return failure;
+  } catch (cause) {
+    const message = `Direct restore failed: ${reasonOf(failure)}; live database recovery failed: ${reasonOf(cause)}`;
+    return new Error(message, { cause });
+  }
+}

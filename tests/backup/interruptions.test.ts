@@ -1,0 +1,139 @@
+import { cpSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { replacementBoundary } from '../../src/backup/boundary/boundary.ts';
+import { createBackup } from '../../src/backup/files/create.ts';
+import { changeCurrency, initializeDatabase } from '../../src/backup/reset/commands.ts';
+import { restoreSelectedFile } from '../../src/backup/restore/commands.ts';
+import { closeDatabase, isDatabaseOpen } from '../../src/db/connection.ts';
+import { initDatabase } from '../../src/db/open.ts';
+import { upsertSettings } from '../../src/db/settings-store.ts';
+import { sql } from '../../src/db/sql.ts';
+import { host, setHost } from '../../src/platform/host.ts';
+import { addRow, openNewDatabase, useDataFolder } from '../db/data-folder.ts';
+import { column, dialog, leftovers, pick, tamper } from './backup-steps.ts';
+
+/** Told of each change to the file system before it is made. */
+const disk = vi.hoisted(() => ({ beforeChange: undefined as (() => void) | undefined }));
+
+vi.mock('node:fs', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs')>();
+  const watched =
+    <Call extends unknown[]>(change: (...call: Call) => void, changesAnything = (..._call: Call) => true) =>
+    (...call: Call) => {
+      if (changesAnything(...call)) disk.beforeChange?.();
+      change(...call);
+    };
+  return {
+    ...fs,
+    copyFileSync: watched(fs.copyFileSync),
+    renameSync: watched(fs.renameSync),
+    writeFileSync: watched(fs.writeFileSync),
+    rmSync: watched(fs.rmSync, (path) => fs.existsSync(path)),
+    // No power is cut here, so a flush can only fail.
+    fsyncSync: watched((_descriptor: number) => {}),
+  };
+});
+
+vi.setConfig({ testTimeout: 600_000 });
+useDataFolder();
+
+const OLD_SHOP = ['Tea 3.0'];
+const prices = () => column("SELECT name || ' ' || price FROM products");
+const backupPath = () => join(host().dataDir, 'backup.db');
+
+async function restoring() {
+  return restoreSelectedFile({ confirmation: 'RESTORE BACKUP', selection_token: await pick(backupPath()) });
+}
+
+const REPLACEMENTS = [
+  { name: 'direct restore', run: restoring, newShop: ['Tea 2.0'] },
+  { name: 'data-only restore', run: restoring, newShop: ['Tea 2.0'], isOlder: true },
+  { name: 'wipe', run: () => initializeDatabase(), newShop: [] },
+  {
+    name: 'currency reset',
+    run: () => changeCurrency({ currency: 'EUR', current_currency: 'USD', confirmation_phrase: 'CHANGE TO EUR' }),
+    newShop: ['Tea 0.0'],
+  },
+];
+
+/** Copies the data folder as a kill at this instant would leave it, and gives the function that brings that back. */
+function freezeFolder(): () => void {
+  const { dataDir } = host();
+  const frozen = `${dataDir}-${crypto.randomUUID()}`;
+  cpSync(dataDir, frozen, {
+    recursive: true,
+    preserveTimestamps: true,
+    filter: (path) => !path.includes('mirel-backup-'),
+  });
+  onTestFinished(() => rmSync(frozen, { recursive: true }));
+  return () => {
+    closeDatabase();
+    rmSync(dataDir, { recursive: true });
+    cpSync(frozen, dataDir, { recursive: true, preserveTimestamps: true });
+  };
+}
+
+function nextStart(): unknown[] {
+  initDatabase();
+  replacementBoundary.recoverDatabaseRestoreInvalidation();
+  expect(column('PRAGMA integrity_check')).toEqual(['ok']);
+  expect(leftovers().filter((name) => /\.(json|pending)$/.test(name))).toEqual([]);
+  return prices();
+}
+
+describe.each(REPLACEMENTS)('a $name', ({ run, newShop, isOlder }) => {
+  async function openShop(): Promise<void> {
+    setHost({ ...host(), chooseRestoreFile: async () => dialog.choice });
+    openNewDatabase();
+    upsertSettings({ country: 'US', currency: 'USD', local_backup_enabled: 'false' });
+    addRow('products', { id: 'tea', name: 'Tea', price: 2 });
+    await createBackup(backupPath());
+    if (isOlder) tamper(backupPath(), "PRAGMA user_version = 140; UPDATE _mirel_meta SET value = '140'");
+    sql('UPDATE products SET price = 3').run();
+  }
+
+  /** Whether the replacement reported success. */
+  async function runWatched(beforeChange: (step: number) => void): Promise<boolean> {
+    let step = 0;
+    disk.beforeChange = () => beforeChange(step++);
+    const [outcome] = await Promise.allSettled([run()]);
+    disk.beforeChange = undefined;
+    replacementBoundary.cancelRecoveryRetry();
+    return outcome.status === 'fulfilled';
+  }
+
+  it('leaves the old shop up to one instant and the new one after it, wherever the process dies', async () => {
+    await openShop();
+    const deaths: (() => void)[] = [];
+    expect(await runWatched(() => deaths.push(freezeFolder()))).toBe(true);
+    const shops = deaths.map((revive) => {
+      revive();
+      return nextStart();
+    });
+    const commit = shops.findIndex((shop) => shop[0] !== OLD_SHOP[0]);
+    expect(commit).toBeGreaterThan(5);
+    expect(shops).toEqual(shops.map((_, step) => (step < commit ? OLD_SHOP : newShop)));
+  });
+
+  it.each([
+    ['once', (step: number, from: number) => step === from],
+    ['from then on', (step: number, from: number) => step >= from],
+  ])('tells the truth about its outcome when the disk fails at any step, %s', async (_how, fails) => {
+    await openShop();
+    const rewind = freezeFolder();
+    for (let from = 0, hasFailed = true; hasFailed; from++) {
+      rewind();
+      initDatabase();
+      hasFailed = false;
+      const succeeded = await runWatched((step) => {
+        if (!fails(step, from)) return;
+        hasFailed = true;
+        throw new Error('ENOSPC: no space left on device');
+      });
+      const expected = succeeded ? newShop : OLD_SHOP;
+      if (isDatabaseOpen()) expect(prices(), `step ${from}`).toEqual(expected);
+      expect(nextStart(), `step ${from}`).toEqual(expected);
+    }
+  });
+});
