@@ -19,6 +19,7 @@ type Variable =
   | 'MIREL_SETTINGS_WRITE_RATE_LIMIT_MAX'
   | 'NODE_ENV'
   | 'npm_package_version'
+  | 'PATH'
   | 'PELLIC_CONFIG_DIR'
   | 'PELLIC_HOSTED'
   | 'PELLIC_SETUP_TOKEN'

@@ -1,9 +1,19 @@
+import type { RasterSurface, RasterSurfaceEvents } from './raster/surface.ts';
+
 /** Encrypts small secrets for the current user of this machine. */
 export interface SecureStorage {
   isEncryptionAvailable(): boolean;
   encryptString(plainText: string): Buffer;
   /** Throws when the bytes were damaged or encrypted elsewhere. */
   decryptString(encrypted: Buffer): string;
+}
+
+/** One staged HTML file, to be printed with scripts off, backgrounds on, and its own CSS page size preferred. */
+export interface PdfJob {
+  readonly fileUrl: string;
+  readonly pageSize: 'A4' | 'Letter';
+  /** Every other request of the document must be cancelled. */
+  allows(url: string): boolean;
 }
 
 /** All that the register knows of the program around it: the desktop shell, or a plain Node process. */
@@ -14,6 +24,7 @@ export interface Host {
   readonly isInstalled: boolean;
   /** A packaged desktop build, the only kind that reports usage. */
   readonly isPackaged: boolean;
+  readonly isMacAppStoreBuild: boolean;
   /** The per-user data folder. It exists. */
   readonly dataDir: string;
   readonly documentsDir: string | null;
@@ -25,7 +36,13 @@ export interface Host {
   /** False when another process already runs on this data folder. Held until the process ends. */
   acquireInstanceLock(): boolean;
   openExternal(url: string): Promise<void>;
+  /** Lets whoever sits at this machine name a backup to restore. Null when they name none. */
+  chooseRestoreFile(): Promise<string | null>;
   showErrorBox(title: string, message: string): void;
+  /** Resolves once a raster surface can be opened. */
+  whenRasterRendererReady(): Promise<void>;
+  openRasterSurface(events: RasterSurfaceEvents): RasterSurface;
+  printToPdf(job: PdfJob): Promise<Buffer>;
 }
 
 let current: Host | undefined;

@@ -3,3 +3,9 @@ export async function qrDataUrl(text: string): Promise<string> {
   const { default: qrcode } = await import('qrcode');
   return qrcode.toDataURL(text, { errorCorrectionLevel: 'M', width: 256 });
 }
+
+/** The text as a QR code to be scanned from a guest's phone: PNG bytes, 480 pixels wide. */
+export async function qrCardPng(text: string): Promise<Buffer> {
+  const { default: qrcode } = await import('qrcode');
+  return qrcode.toBuffer(text, { errorCorrectionLevel: 'M', margin: 2, width: 480 });
+}

@@ -2,14 +2,16 @@ import { mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import manifest from '../../package.json' with { type: 'json' };
+import { printToPdfWithChromium } from './chromium-pdf.ts';
 import { envText } from './environment.ts';
 import type { Host } from './host.ts';
 import { acquireFileLock } from './instance-lock.ts';
 import { keyFileStorage } from './key-file-storage.ts';
 import { packageRoot } from './package-root.ts';
+import { openCanvasSurface } from './raster/canvas-surface.ts';
 
 /** The host of `node dist/server.js`. Its data folder is not the desktop's: neither can decrypt the other's secrets. */
-export function createWindowlessHost(): Host {
+export function createWindowlessHost(restoreFile?: string): Host {
   const dataDir = resolve(envText('MIREL_E2E_USER_DATA_DIR') ?? join(homedir(), '.config', 'mirel-server'));
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   return {
@@ -17,6 +19,7 @@ export function createWindowlessHost(): Host {
     version: manifest.version,
     isInstalled: true,
     isPackaged: false,
+    isMacAppStoreBuild: false,
     dataDir,
     documentsDir: null,
     resourcesDir: packageRoot(),
@@ -25,6 +28,11 @@ export function createWindowlessHost(): Host {
     acquireInstanceLock: () => acquireFileLock(join(dataDir, 'instance.lock')),
     // Straight to the console: a sign-in address has no place in the log file.
     openExternal: async (url) => console.log(`Open this address in a browser: ${url}`),
+    // The command line stands in for the open dialog.
+    chooseRestoreFile: async () => (restoreFile ? resolve(restoreFile) : null),
     showErrorBox: (title, message) => console.error(`${title}\n${message}`),
+    whenRasterRendererReady: async () => {},
+    openRasterSurface: openCanvasSurface,
+    printToPdf: printToPdfWithChromium,
   };
 }

@@ -135,7 +135,7 @@ export function resolvePrinterProfile(printer?: PrinterDescription | null): Prin
   );
 }
 
-export function getPrinterCapabilities(profile: PrinterProfile, arabicShapingOverride?: unknown): ThermalCapabilities {
+function getPrinterCapabilities(profile: PrinterProfile, arabicShapingOverride?: unknown): ThermalCapabilities {
   return mergeThermalCapabilities(profile.capabilities, arabicShapingOverride);
 }
 
@@ -160,7 +160,7 @@ export function capabilitiesForPrinter(
   return { ...capabilities, raster: { ...raster, widthDots } };
 }
 
-export function getColumnsForPrinter(printer: PrinterDescription, profile = resolvePrinterProfile(printer)): number {
+function getColumnsForPrinter(printer: PrinterDescription, profile = resolvePrinterProfile(printer)): number {
   return columnsForPaperWidth(printer.paper_width || profile.defaultPaperWidth) ?? profile.fontAColumns;
 }
 

@@ -2,7 +2,7 @@ import { getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
 import { type Fields, fieldsOf, isList, toNumber, trimmedText } from '../../rules/fields.ts';
 import { formatMoney } from '../../rules/formats.ts';
 import type { LocalePreferences } from '../../rules/locale-preferences.ts';
-import { isTerminalItemStatus } from '../../rules/statuses.ts';
+import { isTerminalItemStatus } from '../../rules/item-statuses.ts';
 import { resolveDeliverySlipPaymentSummary, sanitizeDeliverySlipPaymentMethod } from '../documents/delivery-payment.ts';
 import {
   clampDeliverySlipText,

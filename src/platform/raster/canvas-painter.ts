@@ -1,7 +1,7 @@
 /** The raster painter on a Node canvas, for a register that runs without a window. */
-import type { RasterFont } from '../print/raster/bands.ts';
-import type { RasterRenderRequest, RasterRenderResult } from '../print/raster/messages.ts';
-import { paintRasterRequest } from '../print/raster/painter.ts';
+import type { RasterFont } from '../../print/raster/bands.ts';
+import type { RasterRenderRequest, RasterRenderResult } from '../../print/raster/messages.ts';
+import { paintRasterRequest } from '../../print/raster/painter.ts';
 
 /**
  * A browser searches the system for a missing glyph; this canvas uses only the families that it is given. These are for the

@@ -1,0 +1,81 @@
+/** What a guest takes to the payment counter. Its texts are English in every store. */
+import { parseSqlTimestamp } from '../../rules/business-date.ts';
+import type { RegionalSnapshot } from '../../rules/regional-snapshot.ts';
+import { GENERIC_THERMAL_CAPABILITIES, isThermalTextRepresentable, textAsSent } from '../escpos/capabilities.ts';
+import { buildEscPosQrCode } from '../escpos/qr-code.ts';
+import { bold, centered, rawBytesLine, safePrinterText } from '../text/tokens.ts';
+import { ruleOf } from './fitting.ts';
+import { financialRows } from './money-rows.ts';
+import { moneyFormat } from './money-text.ts';
+import { present, sheetOf } from './sheet.ts';
+import { UNSUPPORTED_METADATA_PLACEHOLDER } from './ticket-rows.ts';
+import { dateTimeText } from './time-text.ts';
+
+export interface PaymentTicket {
+  order: {
+    order_number: string;
+    type: string;
+    table_name?: string;
+    total: number;
+    created_at: string | null;
+    scheduled_for: string | null;
+  };
+  items: readonly { product_name: string; quantity: number; total: number }[];
+  balance: number;
+  /** What the counter scans or types. */
+  ticketText: string;
+}
+
+interface PaymentTicketOptions {
+  columns: number;
+  storeName: string;
+  regional: RegionalSnapshot;
+  /** For a till that encodes the lines itself, and may know the script. */
+  keepsNames: boolean;
+}
+
+const AS_WRITTEN = { ...GENERIC_THERMAL_CAPABILITIES, transliteration: { enabled: false } };
+
+export function paymentTicketLines(ticket: PaymentTicket, options: PaymentTicketOptions): string[] {
+  const { order, items, balance, ticketText } = ticket;
+  const { columns, regional, keepsNames } = options;
+  const money = moneyFormat({ ...regional, currencySymbol: regional.currencySymbol || regional.currency });
+  const capabilities = keepsNames ? AS_WRITTEN : GENERIC_THERMAL_CAPABILITIES;
+  const row = (label: string, amount: number) => financialRows(label, money(amount), columns, capabilities);
+  const nameOf = (name: string) => (keepsNames || printsInAscii(name) ? name : UNSUPPORTED_METADATA_PLACEHOLDER);
+  const fact = (label: string, value: string | null | undefined) => (value ? label + safePrinterText(value) : null);
+  const rule = ruleOf(options);
+
+  return sheetOf(
+    present(
+      centered(bold(safePrinterText(options.storeName))),
+      centered(bold('PAYMENT TICKET')),
+      centered(`Ticket #: ${safePrinterText(order.order_number)}`),
+      rule,
+      `Type: ${order.type === 'dine_in' ? 'Dine In' : 'Takeaway'}`,
+      fact('Table: ', order.table_name),
+      fact('Date: ', timeOf(order.created_at, regional)),
+      fact('Scheduled For: ', timeOf(order.scheduled_for, regional)),
+      rule,
+      ...items.flatMap((item) => row(`${item.quantity}x ${nameOf(safePrinterText(item.product_name))}`, item.total)),
+      rule,
+      ...row('Total:', order.total),
+      ...row('Balance Due:', balance),
+      rule,
+      centered('Please pay at the payment counter'),
+      centered('Scan or enter ticket number to pay:'),
+      rawBytesLine(buildEscPosQrCode(ticketText)),
+      centered(safePrinterText(ticketText)),
+      '',
+    ),
+  ).lines;
+}
+
+function printsInAscii(text: string): boolean {
+  return isThermalTextRepresentable(textAsSent(text, GENERIC_THERMAL_CAPABILITIES), GENERIC_THERMAL_CAPABILITIES);
+}
+
+function timeOf(stored: string | null, { timezone }: RegionalSnapshot): string | null {
+  const isTime = stored && !Number.isNaN(parseSqlTimestamp(stored).getTime());
+  return isTime ? dateTimeText(stored, { locale: 'en-US', timezone }) : stored;
+}

@@ -1,0 +1,28 @@
+/** The languages in which the shop's documents print. */
+import { getSettingValue } from '../db/settings-store.ts';
+import { resolveKotLanguage, resolveReceiptLanguages } from '../print/labels/language-policy.ts';
+import {
+  BILL_LANGUAGE_POLICY_KEY,
+  KOT_LANGUAGE_POLICY_KEY,
+  parseStoredLanguagePolicy,
+} from '../print/labels/language-settings.ts';
+import { settingOr } from '../shop/settings/values.ts';
+
+const storedPolicy = (key: string) => parseStoredLanguagePolicy(key, getSettingValue(key));
+
+export function tenantLanguage(): string {
+  return settingOr('language', 'en');
+}
+
+export function resolveTenantKotLanguage(): string {
+  return resolveKotLanguage(storedPolicy(KOT_LANGUAGE_POLICY_KEY), tenantLanguage());
+}
+
+/** `policyKey` may name the Z report's policy, which has the same form. */
+export function resolveTenantReceiptLanguages(policyKey = BILL_LANGUAGE_POLICY_KEY): {
+  primary: string;
+  additional?: string;
+} {
+  const [primary, additional] = resolveReceiptLanguages(storedPolicy(policyKey), tenantLanguage());
+  return { primary, additional };
+}

@@ -1,0 +1,32 @@
+/** The one renderer of all prints: made when first needed, and closed when the shop has not needed it for a while. */
+import { host } from '../../platform/host.ts';
+import { SurfaceRenderer } from './renderer.ts';
+
+const DEFAULT_RASTER_IDLE_TIMEOUT_MS = 300_000;
+
+let shared: SurfaceRenderer | undefined;
+let idleTimer: NodeJS.Timeout | undefined;
+
+export function getSharedRasterRenderer(): SurfaceRenderer {
+  if (!shared || shared.isDestroyed()) {
+    destroySharedRasterRenderer();
+    shared = new SurfaceRenderer({
+      openSurface: (events) => host().openRasterSurface(events),
+      onActivity: resetSharedRasterIdleTimer,
+    });
+  }
+  resetSharedRasterIdleTimer();
+  return shared;
+}
+
+export function destroySharedRasterRenderer(): void {
+  clearTimeout(idleTimer);
+  const renderer = shared;
+  shared = undefined;
+  renderer?.destroy();
+}
+
+function resetSharedRasterIdleTimer(): void {
+  clearTimeout(idleTimer);
+  idleTimer = setTimeout(destroySharedRasterRenderer, DEFAULT_RASTER_IDLE_TIMEOUT_MS).unref();
+}

@@ -1,0 +1,119 @@
+/** Sends an order to the kitchen, a ticket for each station. Nothing records what was printed: asking again prints again. */
+import type { KitchenStationRow } from '../../db/rows/configuration.ts';
+import type { OrderRow } from '../../db/rows/sales.ts';
+import { getSettingValue } from '../../db/settings-store.ts';
+import { sql, sqlValue } from '../../db/sql.ts';
+import { isKotPrintingEnabled } from '../../db/switches.ts';
+import { log } from '../../platform/log.ts';
+import { isKotItemPending } from '../../print/documents/kitchen-ticket.ts';
+import { recordsOf } from '../../print/layouts/order-records.ts';
+import type { PrintWarning } from '../../print/text/warnings.ts';
+import { type Fields, isList, parseJson, toText } from '../../rules/fields.ts';
+import { isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { groupBy } from '../../rules/lists.ts';
+import { type Refusal, refuse } from '../../rules/refusal.ts';
+import { findTable } from '../../shop/floor/occupancy.ts';
+import { findOrder, findOrderCustomer, loadOrderLines } from '../../shop/orders/records.ts';
+import { isSettingTrue } from '../../shop/settings/values.ts';
+import { reportPrintFailure } from '../jobs/failure-report.ts';
+import { printKOT } from '../jobs/tickets.ts';
+import { resolveTenantKotLanguage } from '../languages.ts';
+import { readTextOptions, type TextOptions } from '../paper.ts';
+import { findPrinter, getPrinterConfig, type PrintTarget, refuseWithoutPrinter } from '../targets.ts';
+import { findRequestedOrder, refuseUnknownOrder } from './order-facts.ts';
+
+interface StationGroup {
+  stationName: string;
+  /** The default print target when absent. */
+  printer?: PrintTarget;
+  items: readonly Fields[];
+}
+
+/** `items` of the request, the lines that are new, stand in for the stored ones. */
+export async function printKitchenTickets(body: Fields, signal?: AbortSignal) {
+  if (!isKotPrintingEnabled()) refuse(403, 'KOT printing is disabled for this business');
+  if (!body.orderId) refuse(400, 'orderId is required');
+  const order = findRequestedOrder(body.orderId);
+  if (order && isUnreleasedOrderRow(order)) {
+    refuse(409, 'Cannot print KOT for a scheduled order before it is released to the kitchen');
+  }
+  if (!getPrinterConfig()) refuseWithoutPrinter();
+  if (!order) refuseUnknownOrder();
+
+  const items = pendingAmong(isList(body.items) ? body.items : loadOrderLines(order.id));
+  const groups = body.stationName ? [{ stationName: toText(body.stationName), items }] : routeItemsToStations(items);
+  const { warnings, failures } = await printGroups(order, groups, readTextOptions(body), signal);
+  if (failures[0]) throw failures[0];
+  return { warnings };
+}
+
+/** Tells whether any ticket printed. Never rejects: the release stands either way. */
+export async function autoPrintReleasedOrderKot(orderId: number): Promise<boolean> {
+  try {
+    if (!isKotPrintingEnabled() || !isSettingTrue('auto_print_kot') || !getPrinterConfig()) return false;
+    const order = findOrder(orderId);
+    if (order?.release_status !== 'released') return false;
+    const shaping = getSettingValue('printer_arabic_shaping');
+    const text = {
+      useUnicode: isSettingTrue('printer_use_unicode'),
+      arabicShaping: shaping === null ? undefined : shaping === 'true',
+    };
+    const groups = routeItemsToStations(pendingAmong(loadOrderLines(orderId)));
+    const { failures } = await printGroups(order, groups, text);
+    return failures.length < groups.length;
+  } catch (error) {
+    log.error('[Scheduled Release KOT] Automatic KOT print failed:', error);
+    return false;
+  }
+}
+
+function pendingAmong(lines: readonly unknown[]): Fields[] {
+  return recordsOf(lines).filter(({ status }) => isKotItemPending(status));
+}
+
+/** Every line lands on one ticket: that of the oldest station with its category, or else the last one, "Kitchen". */
+function routeItemsToStations(items: readonly Fields[]): StationGroup[] {
+  const stations = printingStations();
+  const byStation = groupBy(items, (item) => {
+    const categoryId = categoryOf(item);
+    return categoryId ? stations.find(({ categoryIds }) => categoryIds.includes(categoryId)) : undefined;
+  });
+  const unrouted = byStation.get(undefined);
+  return [
+    ...[...byStation].flatMap(([station, lines]) =>
+      station ? [{ stationName: station.name, printer: station.printer, items: lines }] : [],
+    ),
+    ...(unrouted ? [{ stationName: 'Kitchen', items: unrouted }] : []),
+  ];
+}
+
+function printingStations() {
+  const rows = sql<KitchenStationRow>('SELECT * FROM kitchen_stations WHERE is_active = 1 ORDER BY rowid').all();
+  return rows.flatMap(({ name, printer_id, category_ids }) => {
+    const printer = findPrinter(printer_id);
+    const categoryIds = parseJson(category_ids);
+    return printer && printer.connection_type !== 'webusb' && isList(categoryIds)
+      ? [{ name, printer, categoryIds }]
+      : [];
+  });
+}
+
+function categoryOf({ product_id }: Fields): string | null | undefined {
+  if (!product_id) return undefined;
+  return sqlValue<string | null>('SELECT category_id FROM products WHERE id = ?').get(toText(product_id));
+}
+
+/** One after another; a dead station does not hold back the others. */
+async function printGroups(row: OrderRow, groups: readonly StationGroup[], text: TextOptions, signal?: AbortSignal) {
+  const table = row.table_id ? findTable(row.table_id) : undefined;
+  const order = { ...row, table: { name: table?.number }, customer: { name: findOrderCustomer(row)?.name } };
+  const language = resolveTenantKotLanguage();
+  const warnings: PrintWarning[] = [];
+  const failures: Refusal[] = [];
+  for (const { stationName, items, printer } of groups.filter((group) => group.items.length > 0)) {
+    const result = await printKOT({ order, items, stationName, language, ...text }, { targetPrinter: printer, signal });
+    warnings.push(...(result.warnings ?? []));
+    if (!result.ok) failures.push(reportPrintFailure('kot', result));
+  }
+  return { warnings, failures };
+}

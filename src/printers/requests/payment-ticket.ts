@@ -1,0 +1,61 @@
+import { sqlValue } from '../../db/sql.ts';
+import { registerPrinterFromBody } from '../../print/escpos/profiles.ts';
+import type { PaymentTicket } from '../../print/layouts/payment-ticket.ts';
+import type { Fields } from '../../rules/fields.ts';
+import { isExcludedFromBillReceipt } from '../../rules/item-statuses.ts';
+import type { Major } from '../../rules/money.ts';
+import { refuse } from '../../rules/refusal.ts';
+import type { BilledOrder } from '../../shop/billing/bill-lines.ts';
+import { TICKET_PREFIX } from '../../shop/orders/tickets.ts';
+import { reportPrintFailure } from '../jobs/failure-report.ts';
+import { printPaymentTicket } from '../jobs/payment-ticket.ts';
+import {
+  findPrinter,
+  getBrowserPrinter,
+  getPrinterConfig,
+  PREVIEW_PRINTER,
+  type PrintTarget,
+  refuseWithoutPrinter,
+} from '../targets.ts';
+import { requireOrderWithItems } from './order-facts.ts';
+
+/** Prints the ticket, or gives the till what it needs to show it or to print it on a printer of its own. */
+export async function printTicketOfOrder(body: Fields, signal?: AbortSignal) {
+  const orderId = body.orderId || body.order_id || refuse(400, 'orderId is required');
+  const targetPrinter = choosePrinter(body);
+  const ticket = ticketOf(requireOrderWithItems(orderId));
+  const preview = Boolean(body.preview);
+  const result = await printPaymentTicket(ticket, {
+    targetPrinter,
+    signal,
+    preview,
+    useUnicode: Boolean(body.useUnicode),
+  });
+  if (!result.ok) throw reportPrintFailure('payment_ticket', result);
+
+  const { lines, columns, warnings = [] } = result;
+  const bytes = [...(result.bytes ?? [])];
+  if (preview) return { preview, bytes, warnings };
+  if (lines) return { registerPrinter: true, lines, columns };
+  if (result.connection_type === 'webusb') return { webusb: true, bytes, printerName: targetPrinter.name, warnings };
+  return { warnings };
+}
+
+/** A printer that was named and is gone is not replaced by another of the shop's. */
+function choosePrinter(body: Fields): PrintTarget {
+  const printerId = body.printerId || body.printer_id;
+  const stored = printerId ? findPrinter(printerId) : (getPrinterConfig() ?? getBrowserPrinter());
+  return stored ?? registerPrinterFromBody(body) ?? (body.preview === true ? PREVIEW_PRINTER : refuseWithoutPrinter());
+}
+
+function ticketOf(order: BilledOrder): PaymentTicket {
+  const billed = sqlValue<Major | null>(
+    `SELECT SUM(balance) FROM bills WHERE order_id = ? AND payment_status != 'refunded'`,
+  ).get(order.id);
+  return {
+    order: { ...order, table_name: order.table?.name },
+    items: order.items.filter(({ status }) => !isExcludedFromBillReceipt(status)),
+    balance: billed ?? order.total,
+    ticketText: TICKET_PREFIX + order.order_number,
+  };
+}

@@ -1,0 +1,85 @@
+import { expect, it } from 'vitest';
+import { loadCanvasPainter } from '../../src/platform/raster/canvas-painter.ts';
+import { buildEscPos } from '../../src/print/escpos/encoder.ts';
+import { resolvePrinterContext } from '../../src/print/escpos/profiles.ts';
+import { renderClassicReceiptViaDocument } from '../../src/print/layouts/receipt.ts';
+import { renderUnsupportedRasterLines } from '../../src/print/raster/line-groups.ts';
+import type { RasterRenderRequest } from '../../src/print/raster/messages.ts';
+import type { PrintWarning } from '../../src/print/text/warnings.ts';
+import { SAMPLE_RECEIPT } from '../support/print-samples.ts';
+import { printOnPaper } from '../support/thermal-paper.ts';
+
+const paint = await loadCanvasPainter();
+const REQUEST: RasterRenderRequest = {
+  version: 1,
+  requestId: 'r',
+  text: '',
+  widthDots: 384,
+  maxBandHeight: 200,
+  direction: 'ltr',
+  style: 'normal',
+  financial: false,
+  maxLines: 256,
+};
+
+function dotsOf(text: string, changes: Partial<RasterRenderRequest> = {}): number[] {
+  const result = paint({ ...REQUEST, text, ...changes });
+  if (!result.ok) throw new Error(result.detail);
+  return result.unit.bands.flatMap(({ pixels }) => [...pixels]);
+}
+
+const rightEdge = (dots: number[], width = 384) =>
+  dots.reduce((edge, dot, at) => (dot ? Math.max(edge, at % width) : edge), -1);
+
+// Missing glyphs all paint as the same box, so two different letters must give different dots.
+it.each(['ởữ', 'ңҷ', 'λψ', 'ژے', 'שם', 'कह', 'কহ', 'กฮ', 'աֆ', 'აჰ', '饮飲', 'あカ', '한글', '₸₾', '₹₴', '֏₼', '৳฿'])(
+  'has glyphs for %s',
+  (pair) => {
+    for (const style of ['normal', 'bold'] as const) {
+      const [first = [], second = []] = [...pair].map((letter) => dotsOf(letter, { style }));
+      const missing = dotsOf('\u{10FFFD}', { style }).join('');
+      expect([first.includes(1), second.includes(1)]).toEqual([true, true]);
+      expect(new Set([first.join(''), second.join(''), missing]).size).toBe(3);
+    }
+  },
+);
+
+it('joins Arabic letters, and starts them at the left edge', () => {
+  const joined = rightEdge(dotsOf('سسسس', { direction: 'rtl' }));
+  expect(joined).toBeLessThan(rightEdge(dotsOf([...'سسسس'].join('\u200C'), { direction: 'rtl' })));
+  expect(joined).toBeLessThan(192);
+});
+
+it('does not reorder an amount that stands beside right-to-left text', () => {
+  const columns = [{ text: '', align: 'left' } as const, { text: '-1 212,50', align: 'right' } as const];
+  const layout = { kind: 'financial-summary', columns } as const;
+  expect(dotsOf('', { layout, direction: 'rtl' })).toEqual(dotsOf('', { layout }));
+});
+
+it('says so when a bundled font is no font', () => {
+  const bundledFont = { family: 'Broken', dataUrl: 'data:font/woff2;base64,AAAA' };
+  expect(paint({ ...REQUEST, bundledFont })).toMatchObject({ ok: false, code: 'font-unavailable' });
+});
+
+it('prints a receipt in other scripts with its amounts at the right edge', async () => {
+  const printer = resolvePrinterContext({});
+  const items = ['Чай', 'قهوة', 'ชาเย็น'].map((product_name) => ({ product_name, quantity: 1, total: 12.5 }));
+  const { lines, rasterGroups } = renderClassicReceiptViaDocument(
+    { ...SAMPLE_RECEIPT, order: { ...SAMPLE_RECEIPT.order, items } },
+    printer,
+  );
+  const renderer = { render: async (request: RasterRenderRequest) => paint(request) };
+  const { units, failures } = await renderUnsupportedRasterLines(
+    renderer,
+    lines,
+    printer.capabilities,
+    'receipt',
+    rasterGroups,
+  );
+  const warnings: PrintWarning[] = [];
+  const { images } = printOnPaper(
+    buildEscPos(lines, false, { ...printer, rasterUnits: units, rasterFailures: failures }, warnings),
+  );
+  expect([failures, warnings]).toEqual([[], []]);
+  expect(images.map((rows) => rightEdge(rows.flat(), 576) >= 572)).toEqual([true, true, true]);
+});

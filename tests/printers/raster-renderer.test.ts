@@ -1,0 +1,163 @@
+import { EventEmitter } from 'node:events';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { openCanvasSurface } from '../../src/platform/raster/canvas-surface.ts';
+import { openWindowSurface } from '../../src/platform/raster/window-surface.ts';
+import { buildBillDocument } from '../../src/print/documents/bill.ts';
+import { billData, contextOf } from '../../src/print/documents/samples.test-support.ts';
+import { SurfaceRenderer } from '../../src/printers/raster/renderer.ts';
+import { destroySharedRasterRenderer, getSharedRasterRenderer } from '../../src/printers/raster/shared-renderer.ts';
+import { rasterizePrintDocumentForWebUsb } from '../../src/printers/raster/webusb.ts';
+import { fieldsOf } from '../../src/rules/fields.ts';
+import { addProduct } from '../support/menu.ts';
+import { connectPrinter } from '../support/printers.ts';
+import { line, sell } from '../support/sale.ts';
+import { useShop } from '../support/shop.ts';
+import { printOnPaper } from '../support/thermal-paper.ts';
+import { HiddenWindow, REQUEST } from './hidden-window.ts';
+
+const ipc = new EventEmitter();
+let window: HiddenWindow;
+/** What the page does once it has loaded. */
+let page: (window: HiddenWindow) => void;
+
+const shop = useShop({
+  host: {
+    openRasterSurface(events) {
+      window = new HiddenWindow(ipc);
+      queueMicrotask(() => page(window));
+      return openWindowSurface(window, ipc, events);
+    },
+  },
+});
+
+function answerTo(requestId: unknown, widthDots = 1, pixels = new Uint8Array(widthDots).fill(1)) {
+  const unit = { unitId: 'u', financial: false, complete: true, bands: [{ widthDots, heightDots: 1, pixels }] };
+  return { version: 1, result: { version: 1, requestId, ok: true, unit } };
+}
+
+const listening = ({ bridge }: HiddenWindow) => bridge.onRequest(() => {});
+const crashing = ({ bridge, webContents }: HiddenWindow) =>
+  bridge.onRequest(() => webContents.emit('render-process-gone'));
+const painting = ({ bridge }: HiddenWindow) =>
+  bridge.onRequest((message) => {
+    const { requestId, widthDots } = fieldsOf(fieldsOf(message).request);
+    bridge.sendResult(answerTo(requestId, Number(widthDots)));
+  });
+
+afterEach(() => {
+  destroySharedRasterRenderer();
+  expect(ipc.eventNames()).toEqual([]);
+});
+
+describe('the renderer', () => {
+  const render = (requestId = 'row') => getSharedRasterRenderer().render({ ...REQUEST, requestId });
+  beforeEach(() => {
+    vi.useRealTimers();
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    return () => vi.useRealTimers();
+  });
+
+  it('answers each request once, and only from its own page', async () => {
+    page = listening;
+    const answers = Promise.all([render('a'), render('a'), render('b'), render('c'), render('')]);
+    await vi.advanceTimersByTimeAsync(0);
+    ipc.emit('mirel:raster-result', { sender: {} }, answerTo('c'));
+    window.bridge.sendResult({ ...answerTo('c'), version: 2 });
+    window.bridge.sendResult(answerTo('b', 8, new Uint8Array(7)));
+    window.bridge.sendResult(answerTo('a'));
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect((await answers).map((answer) => answer.ok || answer.detail)).toEqual([
+      true,
+      'Duplicate raster request ID',
+      'Raster renderer returned an invalid result',
+      'Raster rendering timed out',
+      'Raster request failed validation',
+    ]);
+  });
+
+  it.each<[string, typeof page]>([
+    ['Raster surface readiness timed out', () => {}],
+    [
+      'Raster surface failed to load (-2): ERR_FAILED',
+      ({ webContents }) => webContents.emit('did-fail-load', {}, -2, 'ERR_FAILED'),
+    ],
+    ['Raster surface was closed', (hidden) => hidden.destroy()],
+    ['Raster renderer process exited', crashing],
+  ])('starts afresh after "%s"', async (detail, broken) => {
+    page = broken;
+    const answer = render();
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(await answer).toMatchObject({ code: 'render-failed', detail });
+    expect(window.isDestroyed()).toBe(true);
+    page = painting;
+    expect((await render()).ok).toBe(true);
+  });
+
+  it('closes its window five minutes after the last request', async () => {
+    page = painting;
+    const renderer = getSharedRasterRenderer();
+    await vi.advanceTimersByTimeAsync(200_000);
+    await renderer.render(REQUEST);
+    await vi.advanceTimersByTimeAsync(299_999);
+    expect(window.isDestroyed()).toBe(false);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(window.isDestroyed()).toBe(true);
+  });
+
+  it('does not wait for a canvas library that cannot load', async () => {
+    const missing = () => Promise.reject(new Error('Cannot find native binding'));
+    const renderer = new SurfaceRenderer({ openSurface: (events) => openCanvasSurface(events, missing) });
+    expect(await renderer.render(REQUEST)).toMatchObject({
+      code: 'render-failed',
+      detail: 'Raster surface is unavailable',
+    });
+  });
+});
+
+describe('printing', () => {
+  const print = (what: string, body: object) => shop.owner.post(`/api/printers/print-${what}`, body);
+
+  it('refuses a receipt whose money row cannot be drawn, and prints it once the surface is back', async () => {
+    const printer = await connectPrinter(shop.owner);
+    const { bill } = await sell(shop.owner, [line(await addProduct(shop.owner, { name: 'Борщ' }))]);
+    page = crashing;
+    const refused = await print('bill', { billId: bill.id });
+    expect(refused).toMatchObject({ status: 502, body: { stage: 'prepare', failure_class: 'unsupported' } });
+    expect(refused.body.error).toMatch(/^Receipt not printed.*Борщ.*Raster renderer process exited/);
+    expect((await print('menu', {})).body.error).toBe('Menu raster rendering failed');
+    const preview = await print('bill', { billId: bill.id, preview: true }).ok();
+    expect(preview).toMatchObject({ text: expect.stringMatching(/^ +Corner Café.*Борщ/s), warnings: [] });
+
+    page = painting;
+    expect(await print('bill', { billId: bill.id }).ok()).toEqual({ success: true, warnings: [] });
+    expect((await printer.nextPaper()).images.length).toBeGreaterThanOrEqual(2);
+    expect(printer.jobs).toHaveLength(1);
+  });
+
+  it('prints a receipt without its store name, and says so, when only that cannot be drawn', async () => {
+    const printer = await connectPrinter(shop.owner);
+    const { bill } = await sell(shop.owner, [line(await addProduct(shop.owner))]);
+    page = crashing;
+    const { warnings } = await print('bill', { billId: bill.id }).ok();
+    expect(warnings).toMatchObject([
+      { field: 'store name' },
+      { message: expect.stringMatching(/^Raster rendering failed \(render-failed\)/) },
+    ]);
+    expect((await printer.nextPaper()).text.join('\n')).toMatch(/TOTAL +\$5\.00/);
+  });
+
+  it("draws a screen's bill for the till's own printer, or refuses it", async () => {
+    const document = buildBillDocument(billData(), contextOf('en'));
+    const money = { currency: 'KGS', currencySymbol: 'сом', trimDecimals: false };
+    const options = { ...money, columns: 32, language: 'en', locale: 'en-US', useUnicode: false, arabicShaping: false };
+    page = crashing;
+    expect(await rasterizePrintDocumentForWebUsb(document, 'compact', 'unknown', options)).toEqual({
+      ok: false,
+      error: expect.stringMatching(/^Receipt not printed/),
+    });
+    page = painting;
+    const result = await rasterizePrintDocumentForWebUsb(document, 'classic', 'unknown', options);
+    expect(result).toMatchObject({ ok: true, rasterSelected: true, rasterFailed: false });
+    expect(result.ok && printOnPaper(result.data).images[0]?.[0]?.length).toBe(384);
+  });
+});

@@ -1,0 +1,200 @@
+import { existsSync, readFileSync, statSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { dirname } from 'node:path';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { classifyPrintFailure } from '../../src/printers/failure-classes.ts';
+import { parseIppResponse } from '../../src/printers/ipp/messages.ts';
+import { type PrintSystem, THIS_MACHINE } from '../../src/printers/print-system.ts';
+import { dispatchPrint } from '../../src/printers/transports/dispatch.ts';
+import { printViaNetwork } from '../../src/printers/transports/network.ts';
+import { sanitizePowerShellStderr } from '../../src/printers/windows/error-stream.ts';
+import { listenForTest, startHttpPeer, startTcpPrinter } from '../support/loopback.ts';
+import { closedPort } from '../support/printers.ts';
+import { useRegister } from '../support/register.ts';
+
+useRegister();
+afterEach(() => vi.unstubAllEnvs());
+
+const BYTES = Buffer.from('1b4000ff0a', 'hex');
+const toQueue = (name: string, system: Partial<PrintSystem>, signal?: AbortSignal) =>
+  dispatchPrint({ id: 'q', name, connection_type: 'usb', paper_width: '80mm' }, BYTES, signal, {
+    ...THIS_MACHINE,
+    ...system,
+  });
+
+describe('raw TCP', () => {
+  it('delivers a large job whole, with a pause after each chunk', async () => {
+    const printer = await startTcpPrinter();
+    const data = Buffer.from(Array.from({ length: 20 * 4096 + 1 }, (_, at) => at % 251));
+    const start = performance.now();
+    expect(await printViaNetwork('127.0.0.1', printer.port, data)).toEqual({ ok: true });
+    expect(performance.now() - start).toBeGreaterThan(180);
+    expect((await printer.nextJob()).equals(data)).toBe(true);
+  });
+
+  it('gives up on a printer that stops reading', async () => {
+    const port = await listenForTest(createServer({ pauseOnConnect: true }));
+    const pacing = { chunkDelayMs: 0, idleTimeoutMs: 1000 };
+    const { detail } = await printViaNetwork('127.0.0.1', port, Buffer.alloc(64 * 1024 * 1024), undefined, pacing);
+    expect(detail).toBe(`Timed out writing to 127.0.0.1:${port}`);
+  });
+
+  it('stops in the middle of a job at a shutdown or a reset', async () => {
+    const shutdown = new AbortController();
+    const data = Buffer.alloc(4 * 1024 * 1024);
+    const slow = await listenForTest(
+      createServer((socket) => socket.on('error', () => {}).once('data', () => shutdown.abort())),
+    );
+    expect((await printViaNetwork('127.0.0.1', slow, data, shutdown.signal)).detail).toBe(
+      'Print cancelled during shutdown',
+    );
+    const rude = await listenForTest(createServer((socket) => socket.once('data', () => socket.resetAndDestroy())));
+    expect((await printViaNetwork('127.0.0.1', rude, data)).detail).toMatch(/^Network error: /);
+    expect((await printViaNetwork('127.0.0.1', 70_000, data)).detail).toMatch(/^Network error: /);
+  });
+});
+
+it('never gives lpstat a name that it would read as an option', async () => {
+  const run = vi.fn<PrintSystem['run']>(async () => '');
+  expect(await toQueue('-h evil', { platform: 'linux', run })).toEqual({ ok: true });
+  expect(run.mock.calls.map(([program, args]) => [program, ...args.slice(0, 4)])).toEqual([
+    ['lp', '-d', '-h evil', '-o', 'raw'],
+  ]);
+});
+
+it('knows where a queue cannot be reached', async () => {
+  expect(await toQueue('Bar', { platform: 'aix' })).toMatchObject({
+    detail: 'Unsupported platform: aix',
+    failureClass: 'unsupported',
+  });
+  vi.stubEnv('MAS_BUILD', '1');
+  expect((await toQueue('Bar', { platform: 'linux' })).detail).toMatch(
+    /^USB printers are not supported in the App Store build/,
+  );
+});
+
+describe('the Windows spooler', () => {
+  const INFO = 'MIREL_PRINTER_INFO={"Name":"Bar","PrinterStatus":3,"DriverName":" Generic "}\r\n';
+
+  /** A real process in PowerShell's place, so that its failures are Node's own. */
+  function windows(script: string, timeout?: number) {
+    const seen = { path: '', script: '', payload: Buffer.alloc(0), mode: 0 };
+    const run: PrintSystem['run'] = (_program, args, options) => {
+      const path = options.env?.MIREL_PRINT_FILE ?? '';
+      const sent = Buffer.from(args.at(-1) ?? '', 'base64').toString('utf16le');
+      Object.assign(seen, { path, script: sent, payload: readFileSync(path), mode: statSync(path).mode & 0o777 });
+      return THIS_MACHINE.run(process.execPath, ['-e', script, '--', ...args], {
+        ...options,
+        timeout: timeout ?? options.timeout,
+      });
+    };
+    return { seen, print: (name = 'Bar') => toQueue(name, { platform: 'win32', run }) };
+  }
+  const writing = (stream: string, text: string) => `process.${stream}.write(${JSON.stringify(text)});`;
+
+  it('passes name and bytes beside the script, in a private file that does not stay', async () => {
+    const { seen, print } = windows(writing('stdout', `${INFO}MIREL_JOB_ID=41\r\n`));
+    expect(await print("Bar'; rm")).toEqual({ ok: true, jobId: 41, driverName: 'Generic', printerStatus: 3 });
+    expect(seen).toMatchObject({ payload: BYTES, mode: 0o600 });
+    expect(seen.script).not.toContain('; rm');
+    expect(Math.ceil((seen.script.length * 8) / 3)).toBeLessThan(32_000);
+    expect(existsSync(seen.path)).toBe(false);
+  });
+
+  it.each([
+    [
+      `${writing('stdout', INFO)}${writing('stderr', "cannot open printer 'Bar' (Win32 error 1801)")}`,
+      { failureClass: 'queue_unavailable', platformErrorCode: 1801, driverName: 'Generic' },
+    ],
+    [
+      'console.error(process.env.MIREL_PRINT_FILE, "in", os.tmpdir());',
+      { detail: '<payload file> in <temp directory>' },
+    ],
+    [writing('stderr', 'x'.repeat(401)), { detail: `${'x'.repeat(388)} [truncated]` }],
+    ['console.error(process.argv.join(" "));', { detail: 'Windows print helper exited with code 1' }],
+    ['process.kill(process.pid, "SIGKILL");', { detail: 'Windows print helper was terminated (SIGKILL)' }],
+  ])('describes failure %#', async (script, expected) => {
+    const { seen, print } = windows(`${script} process.exitCode = 1`);
+    expect(await print()).toMatchObject({ ok: false, ...expected });
+    expect([existsSync(seen.path), existsSync(dirname(seen.path))]).toEqual([false, true]);
+  });
+
+  it('tells a time-out from a helper that cannot start', async () => {
+    expect(await windows('setInterval(() => {}, 1000)', 50).print()).toMatchObject({
+      detail: 'Windows print command timed out',
+      failureClass: 'timeout',
+    });
+    vi.stubEnv('PATH', '/nonexistent');
+    expect((await toQueue('Bar', { platform: 'win32' })).detail).toBe('Could not start the Windows print helper');
+  });
+});
+
+describe('local IPP', () => {
+  const answer = (status: string, attributes = '') =>
+    Buffer.from(`0200${status}00000001${attributes}03`.replaceAll(' ', ''), 'hex');
+  const viaIpp = (port: number) => {
+    vi.stubEnv('MAS_BUILD', '1');
+    return toQueue('Bar Printer', {
+      platform: 'darwin',
+      printService: { socketPath: '/nonexistent', host: '127.0.0.1', port },
+    });
+  };
+
+  it.each([
+    [200, '0507', 'Printer "Bar Printer" is busy'],
+    [200, '0401', 'IPP status 0x401'],
+    [403, '0000', 'local CUPS returned HTTP 403 for /printers/Bar%20Printer'],
+  ])('submits after a failed check, and reports HTTP %i with status %s', async (httpStatus, status, detail) => {
+    const peer = await startHttpPeer((_request, res) => void res.writeHead(httpStatus).end(answer(status)));
+    expect(await viaIpp(Number(new URL(peer.origin).port))).toMatchObject({ ok: false, detail });
+    expect(peer.requests.map(({ body }) => body.readUInt16BE(2))).toEqual([0x0b, 0x02]);
+  });
+
+  it('gives up on a service that keeps refusing', async () => {
+    expect(await viaIpp(await closedPort())).toMatchObject({ ok: false, failureClass: 'offline' });
+  });
+
+  it('reads further values, short values and foreign groups, and refuses a cut message', () => {
+    const attributes =
+      '04 44 0001 61 0001 78 44 0000 0001 79 21 0001 62 0002 0007 36 0001 63 0007 0002656e00017a 05 44 0001 64 0001 78';
+    const message = answer('0000', attributes);
+    expect(parseIppResponse(message).groups.map((group) => Object.fromEntries(group))).toEqual([
+      { a: ['x', 'y'], b: [0], c: ['z'] },
+    ]);
+    for (const [length, part] of [
+      [7, 'response header'],
+      [11, 'attribute name length'],
+      [14, 'attribute name'],
+      [15, 'attribute value'],
+    ] as const) {
+      expect(() => parseIppResponse(message.subarray(0, length))).toThrow(new Error(`Truncated IPP ${part}`));
+    }
+  });
+});
+
+it.each([
+  [undefined, 'unknown'],
+  ['lp: No such file or directory', 'not_configured'],
+  ['ENOENT: no such file or directory', 'unknown'],
+  ['Network error: connect EHOSTUNREACH 10.0.0.9:9100', 'offline'],
+  ['Network error: connect ETIMEDOUT 10.0.0.9:9100', 'unknown'],
+  ['driver says offline', 'offline'],
+  ['paper jam, timed out', 'needs_attention'],
+  ['The queue is unavailable', 'queue_unavailable'],
+  ['StartPagePrinter failed (Win32 error 6)', 'spooler_error'],
+  ['bad driver', 'driver_error'],
+  ['permission check timed out', 'permission_denied'],
+  ['WritePrinter accepted 1 of 5 bytes', 'write_error'],
+])('classes "%s" as %s', (detail, failureClass) => {
+  expect(classifyPrintFailure(detail)).toBe(failureClass);
+});
+
+it.each([
+  [
+    '#< CLIXML\r\n<Objs><S S="Error">A &amp;lt; B_x000D__x000A_caf_x00E9_</S><S S="Error">At line:1</S></Objs>',
+    'A &lt; B\ncafé',
+  ],
+  ['Printer busy\n#< CLIXML\r\n<Objs><Obj S="progress">\n</Obj></Objs>', 'Printer busy'],
+])("reads PowerShell's error stream %#", (stream, text) => {
+  expect(sanitizePowerShellStderr(stream)).toBe(text);
+});
