@@ -3,10 +3,7 @@ import { WebSocketServer } from 'ws';
 import { isDatabaseMaintenanceActive } from '../../db/admission.ts';
 import { isKdsEnabled } from '../../db/switches.ts';
 import { log } from '../../platform/log.ts';
-import { seam } from '../../platform/seam.ts';
-
-/** Speaks to the kitchen screens that connect. They sign in by message: an upgrade passes none of the HTTP chain. */
-export const kitchenProtocol = seam<(sockets: WebSocketServer) => void>('the kitchen protocol', () => {});
+import { setupKdsWebSocket } from '../kitchen-socket/protocol.ts';
 
 const NOT_FOUND = 'HTTP/1.1 404 Not Found\r\nConnection: close\r\nContent-Length: 0\r\n\r\n';
 const UNDER_MAINTENANCE = 'HTTP/1.1 503 Service Unavailable\r\nConnection: close\r\nContent-Length: 0\r\n\r\n';
@@ -15,7 +12,7 @@ const SWITCHED_OFF = 'HTTP/1.1 404 Not Found\r\n\r\n';
 /** Serves the kitchen WebSocket at `/kds` on this listener. */
 export function attachKitchenSocket(server: Server, failureLine: string): WebSocketServer {
   const sockets = new WebSocketServer({ noServer: true });
-  kitchenProtocol.get()(sockets);
+  setupKdsWebSocket(sockets);
 
   server.on('upgrade', (req, socket, head) => {
     // Node has let go of the socket by now, so a client's reset would be an uncaught error.

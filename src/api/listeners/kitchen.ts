@@ -1,5 +1,4 @@
-import { router } from '../http/router.ts';
-import { deviceHealthRoute } from '../routes/device-health.ts';
+import { kdsServerRoutes } from '../routes/kds-server.ts';
 import { createDeviceApp } from './chain.ts';
 import { Listener } from './listener.ts';
 import type { Site } from './pages.ts';
@@ -11,13 +10,11 @@ const SITE: Site = {
   home: 'kds-standalone',
 };
 
-const routes = router([deviceHealthRoute('Mirel KDS Server')], { failures: { logAs: '[KDS Server] Error:' } });
-
 /** Serves the kitchen screens. */
 export const kitchenListener = new Listener({
   name: 'kds',
   label: 'KDS server',
   tag: SITE.tag,
-  createApp: () => createDeviceApp({ site: SITE, requestsPerMinute: 100, routes }),
+  createApp: () => createDeviceApp({ site: SITE, requestsPerMinute: 100, routes: kdsServerRoutes }),
   upgradeFailure: 'WebSocket upgrade failed:',
 });

@@ -1,0 +1,60 @@
+import { isKdsEnabled } from '../../db/switches.ts';
+import { errorMessage } from '../../rules/errors.ts';
+import { findAccount } from '../../shop/identity/accounts.ts';
+import { hasPermission } from '../../shop/identity/authorization.ts';
+import { isTokenRevoked } from '../../shop/identity/revocation.ts';
+import { verifySessionToken } from '../../shop/identity/session-tokens.ts';
+import { honoursToken } from '../../shop/identity/sessions.ts';
+import {
+  type KitchenViewer,
+  NO_ACTIVE_STATION,
+  resolveKitchenViewer,
+  STATIONS_UNREADABLE,
+  type ViewerFault,
+} from '../../shop/kitchen/scope.ts';
+import { closeKdsClient, type KdsClient, REASONS, send } from './clients.ts';
+import { SnapshotRound } from './snapshots.ts';
+
+const INVALID_TOKEN = 'Invalid token';
+const ENDED_TOKEN = 'Invalid or revoked token';
+
+const VIEWER_FAULTS: Record<ViewerFault, string> = {
+  user_inactive: 'User not found',
+  stations_unreadable: STATIONS_UNREADABLE,
+  station_unassigned: NO_ACTIVE_STATION,
+};
+
+/** Signs a screen in, or in anew as someone else, and sends its first board. */
+export function handleAuth(client: KdsClient, token: unknown): void {
+  try {
+    const viewer = identify(token);
+    if (typeof viewer === 'string') closeKdsClient(client, viewer);
+    else welcome(client, String(token), viewer);
+  } catch (error) {
+    closeKdsClient(client, errorMessage(error) === STATIONS_UNREADABLE ? STATIONS_UNREADABLE : INVALID_TOKEN);
+  }
+}
+
+/** The viewer, or the reason why the token gives none. */
+function identify(token: unknown): KitchenViewer | string {
+  if (!isKdsEnabled()) return REASONS.switchedOff;
+  if (typeof token !== 'string') return token ? INVALID_TOKEN : ENDED_TOKEN;
+  if (isTokenRevoked(token)) return ENDED_TOKEN;
+  const claims = verifySessionToken(token);
+  if (!claims) return INVALID_TOKEN;
+
+  const account = findAccount(claims.userId);
+  if (account?.is_active !== 1) return VIEWER_FAULTS.user_inactive;
+  if (!honoursToken(account, claims.iat)) return ENDED_TOKEN;
+  if (!hasPermission(account.id, 'kitchen.use')) return 'Only kitchen staff can access KDS';
+  const viewer = resolveKitchenViewer(account.id);
+  return typeof viewer === 'string' ? VIEWER_FAULTS[viewer] : viewer;
+}
+
+function welcome(client: KdsClient, token: string, viewer: KitchenViewer): void {
+  client.token = token;
+  clearTimeout(client.authTimeout);
+  const { userId: id, name, role, categoryIds, stationIds } = viewer;
+  send(client, { type: 'auth_success', user: { id, name, role, categoryIds, stationIds } });
+  new SnapshotRound().send(client, viewer);
+}

@@ -1,0 +1,73 @@
+/** The kitchen screens that are connected, on either listener. */
+import { WebSocket } from 'ws';
+import { isKdsEnabled } from '../../db/switches.ts';
+import { hasPermission } from '../../shop/identity/authorization.ts';
+import { findLiveSession } from '../../shop/identity/live-session.ts';
+import { type KitchenViewer, resolveKitchenViewer } from '../../shop/kitchen/scope.ts';
+
+const POLICY_VIOLATION = 1008;
+export const TRY_AGAIN_LATER = 1013;
+
+/** Why a screen is sent away, where more than one place says so. */
+export const REASONS = {
+  signInFirst: 'Authentication required',
+  sessionEnded: 'Session expired or revoked',
+  switchedOff: 'KDS is disabled',
+  maintenance: 'Database maintenance in progress',
+} as const;
+
+export interface KdsClient {
+  readonly socket: WebSocket;
+  readonly authTimeout: NodeJS.Timeout;
+  /** Null until the screen has signed in. Who it stands for is looked up anew at every use. */
+  token: string | null;
+  /** Whether the last ping was answered. */
+  isAlive: boolean;
+  /** The scope for which the screen's last snapshot was made; see `scopeKey`. */
+  lastScopeKey: string | null;
+  lastExpiredVoidMarker: string | null;
+}
+
+/** In the order of connection. A client that is removed during a walk does not disturb it. */
+export const clients = new Set<KdsClient>();
+
+export function isOpen({ socket }: KdsClient): boolean {
+  return socket.readyState === WebSocket.OPEN;
+}
+
+export function send(client: KdsClient, message: { type: string } & Record<string, unknown>): void {
+  if (isOpen(client)) client.socket.send(JSON.stringify(message));
+}
+
+export function forgetClient(client: KdsClient): void {
+  clients.delete(client);
+  clearTimeout(client.authTimeout);
+  client.token = null;
+}
+
+export function closeKdsClient(client: KdsClient, message: string): void {
+  forgetClient(client);
+  send(client, { type: 'auth_error', message });
+  if (isOpen(client)) client.socket.close(POLICY_VIOLATION, message);
+}
+
+export function closeAllClients(message: string): void {
+  for (const client of clients) closeKdsClient(client, message);
+}
+
+/** Who the screen stands for right now. A screen that has lost that right, or cannot show it, is closed. */
+export function reauthorize(client: KdsClient): KitchenViewer | null {
+  const viewer = client.token === null ? null : findViewer(client.token);
+  if (!viewer) closeKdsClient(client, REASONS.sessionEnded);
+  return viewer;
+}
+
+function findViewer(token: string): KitchenViewer | null {
+  try {
+    const userId = isKdsEnabled() && findLiveSession(token, { fresh: true })?.user.userId;
+    const viewer = userId && hasPermission(userId, 'kitchen.use') && resolveKitchenViewer(userId);
+    return typeof viewer === 'object' ? viewer : null;
+  } catch {
+    return null;
+  }
+}

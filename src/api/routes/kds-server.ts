@@ -1,0 +1,80 @@
+import { getSettingValue } from '../../db/settings-store.ts';
+import { refuse } from '../../rules/refusal.ts';
+import { hasPermission } from '../../shop/identity/authorization.ts';
+import { bearerToken } from '../../shop/identity/session-tokens.ts';
+import { endSession } from '../../shop/identity/sessions.ts';
+import { LiveBoard } from '../../shop/kitchen/boards.ts';
+import { changeLineStatus, type KitchenDoor, readStatusChange } from '../../shop/kitchen/line-status.ts';
+import { requireKitchenScope, requireKitchenViewer, scopeOrNoStation } from '../../shop/kitchen/scope.ts';
+import { describeKitchenUser, requireKitchenUser, signInToKitchen } from '../../shop/kitchen/sessions.ts';
+import { listKitchenCategories } from '../../shop/kitchen/station-views.ts';
+import { clientAddress } from '../http/client-address.ts';
+import type { FailurePolicy } from '../http/failures.ts';
+import { lockoutInWordsOnly, loginAuthRateLimit } from '../http/rate-limits.ts';
+import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { requestLimit } from '../http/request-limit.ts';
+import { failing, type Guard, router } from '../http/router.ts';
+import { requireKdsEnabled, requireKdsEnabledOr404 } from '../http/switch-guards.ts';
+import { deviceHealthRoute } from './device-health.ts';
+
+const DOOR: KitchenDoor = {
+  tests: ['order', 'lock', 'station', 'category'],
+  words: {
+    station_scope_denied: 'Not authorized to update this station',
+    status_conflict: 'The order item changed before it could be updated',
+  },
+};
+
+const STATUS_FAILURES: FailurePolicy = { logAs: '[KDS Server] PATCH item status error:' };
+
+const requireAuth: Guard = (req, _res, next) => {
+  req.user = requireKitchenUser(bearerToken(req.headers.authorization));
+  next();
+};
+
+/** All that the kitchen's own listener answers, besides its pages and the socket. */
+export const kdsServerRoutes = router([
+  deviceHealthRoute('Mirel KDS Server'),
+  ['GET', '/api/kds/info', requestLimit({ limit: 100 }), requireKdsEnabledOr404, getInfo],
+  ['POST', '/api/auth/login', loginAuthRateLimit(), failing({ translate: lockoutInWordsOnly }, postLogin)],
+  ['POST', '/api/auth/logout', postLogout],
+  ['GET', '/api/auth/me', requireAuth, (req) => ({ user: describeKitchenUser(userOf(req).userId) })],
+  ['GET', '/api/kds/orders', requireAuth, requireKdsEnabled, getBoard],
+  ['PATCH', '/api/kds/items/:id/status', requireAuth, requireKdsEnabled, failing(STATUS_FAILURES, patchStatus)],
+  ['GET', '/api/categories', requireAuth, requireKdsEnabled, getCategories],
+]);
+
+/** What a screen needs before anyone has signed in. */
+function getInfo() {
+  return {
+    language: getSettingValue('language') || null,
+    country: getSettingValue('country') || null,
+    kds_default_view: getSettingValue('kds_default_view') === 'kanban' ? 'kanban' : 'tabs',
+  };
+}
+
+function postLogin(req: ApiRequest) {
+  return signInToKitchen(bodyOf(req), clientAddress(req));
+}
+
+function postLogout(req: ApiRequest) {
+  endSession(bearerToken(req.headers.authorization));
+  return { message: 'Logged out successfully' };
+}
+
+function getBoard(req: ApiRequest) {
+  const scope = requireKitchenScope(userOf(req).userId);
+  return new LiveBoard('kitchenListener').seenBy(scope);
+}
+
+function patchStatus(req: ApiRequest) {
+  const change = readStatusChange(bodyOf(req), 'Valid status required');
+  const viewer = requireKitchenViewer(userOf(req).userId);
+  if (!hasPermission(viewer.userId, 'kitchen.status.update')) refuse(403, 'Not authorized to update KDS items');
+  changeLineStatus(param(req, 'id'), change, scopeOrNoStation(viewer), DOOR);
+  return { success: true };
+}
+
+function getCategories(req: ApiRequest) {
+  return { categories: listKitchenCategories(requireKitchenScope(userOf(req).userId)) };
+}

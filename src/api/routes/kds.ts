@@ -1,0 +1,70 @@
+import { toText } from '../../rules/fields.ts';
+import { refuse } from '../../rules/refusal.ts';
+import { findLiveSession } from '../../shop/identity/live-session.ts';
+import { bearerToken } from '../../shop/identity/session-tokens.ts';
+import { LiveBoard } from '../../shop/kitchen/boards.ts';
+import { changeLineStatus, type KitchenDoor, readStatusChange } from '../../shop/kitchen/line-status.ts';
+import { createPairingToken } from '../../shop/kitchen/pairing.ts';
+import { projectKdsItem } from '../../shop/kitchen/projections.ts';
+import { requireKitchenScope, requireKitchenViewer } from '../../shop/kitchen/scope.ts';
+import { listStationChoices, loadStationDisplay, requireBoardScope } from '../../shop/kitchen/station-views.ts';
+import { findOrderItem } from '../../shop/orders/records.ts';
+import { created } from '../http/answer.ts';
+import type { FailurePolicy } from '../http/failures.ts';
+import { requirePermission } from '../http/permission-guards.ts';
+import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { failing, type Guard, router } from '../http/router.ts';
+import { requireKdsEnabled, requireKdsEnabledOr404 } from '../http/switch-guards.ts';
+
+const DOOR: KitchenDoor = { tests: ['lock', 'category', 'order', 'station'] };
+
+const STATUS_FAILURES: FailurePolicy = {
+  logAs: '[API] KDS item status update error:',
+  message: 'Could not update item status',
+};
+
+const mayUpdate = requirePermission('kitchen.status.update');
+
+/** Goes ahead of the permission, whose refusal would show that there is something to pair with. */
+const hidePairingWhenOff: Guard = (req, res, next) =>
+  /^\/pairing(\/|$)/i.test(req.path) ? requireKdsEnabledOr404(req, res, next) : next();
+
+export const kdsRoutes = router(
+  [
+    ['GET', '/orders', requireKdsEnabled, getBoard],
+    ['GET', '/pairing', (req) => ({ stations: listStationChoices(viewerOf(req)) })],
+    ['POST', '/pairing', requirePermission('kitchen.pair'), postPairing],
+    ['GET', '/display', requireKdsEnabled, (req) => loadStationDisplay(viewerOf(req), stationIdOf(req))],
+    ['PATCH', '/items/:id/status', mayUpdate, requireKdsEnabled, failing(STATUS_FAILURES, patchStatus)],
+  ],
+  { guards: [hidePairingWhenOff, requirePermission('kitchen.use')] },
+);
+
+function getBoard(req: ApiRequest) {
+  const scope = requireBoardScope(userOf(req).userId, stationIdOf(req));
+  return new LiveBoard('stationBoard').seenBy(scope);
+}
+
+function postPairing(req: ApiRequest) {
+  return created({ pairingToken: createPairingToken(bodyOf(req)) });
+}
+
+function patchStatus(req: ApiRequest) {
+  if (!bodyOf(req).status) refuse(400, 'Status is required');
+  const change = readStatusChange(bodyOf(req), 'Invalid status. Use');
+  const scope = requireKitchenScope(userOf(req).userId);
+  if (!findLiveSession(bearerToken(req.get('authorization')) ?? '', { fresh: true })) {
+    refuse(403, 'Could not load current station permissions');
+  }
+  const { orderId, itemId } = changeLineStatus(param(req, 'id'), change, scope, DOOR);
+  return { item: projectKdsItem({ ...findOrderItem(orderId, itemId) }, scope.restricted) };
+}
+
+function viewerOf(req: ApiRequest) {
+  return requireKitchenViewer(userOf(req).userId);
+}
+
+/** A repeated parameter names no station, and so is not found; it must not pass for "all stations". */
+function stationIdOf(req: ApiRequest): string {
+  return toText(req.query.station_id ?? '');
+}

@@ -1,0 +1,55 @@
+/** Voided lines by the time of their voiding. No stored index finds them, so a table of this connection alone does. */
+import { KDS_VOIDED_ITEM_VISIBILITY_MS } from '../../db/live-kitchen-orders.ts';
+import { one, sql, sqlValue } from '../../db/sql.ts';
+import { ensureTempIndex } from '../../db/temp-index.ts';
+import { toDbTimestamp } from '../../db/timestamps.ts';
+
+const NOTE_NEW_LINE = "INSERT INTO voided_lines SELECT NEW.id, NEW.voided_at WHERE NEW.status = 'voided'";
+
+const VOIDED_LINES = {
+  table: 'voided_lines',
+  schema: `
+    CREATE TEMP TABLE IF NOT EXISTS voided_lines (id INTEGER PRIMARY KEY, voided_at TEXT);
+    CREATE INDEX IF NOT EXISTS temp.voided_lines_time ON voided_lines (voided_at);
+
+    CREATE TEMP TRIGGER IF NOT EXISTS voided_lines_ai AFTER INSERT ON main.order_items
+    BEGIN DELETE FROM voided_lines WHERE id = NEW.id; ${NOTE_NEW_LINE}; END;
+
+    CREATE TEMP TRIGGER IF NOT EXISTS voided_lines_au AFTER UPDATE OF id, status, voided_at ON main.order_items
+    BEGIN DELETE FROM voided_lines WHERE id IN (OLD.id, NEW.id); ${NOTE_NEW_LINE}; END;
+
+    CREATE TEMP TRIGGER IF NOT EXISTS voided_lines_ad AFTER DELETE ON main.order_items
+    BEGIN DELETE FROM voided_lines WHERE id = OLD.id; END;`,
+  fill: "INSERT INTO voided_lines SELECT id, voided_at FROM order_items WHERE status = 'voided'",
+};
+
+const LINGERING = 'voided_at IS NULL OR voided_at > @cutoff';
+
+/** The voided lines that the kitchen is still shown. */
+export function listLingeringVoidedLineIds(): number[] {
+  ensureTempIndex(VOIDED_LINES);
+  return sqlValue<number>(`SELECT id FROM voided_lines WHERE ${LINGERING}`).all({ cutoff: voidCutoff() });
+}
+
+/**
+ * Changes whenever another voided line leaves the boards, which no event announces. Null while none has, and when that
+ * cannot be read. The expired lines are counted as all less the lingering, so that they are never walked.
+ */
+export function getExpiredVoidMarker(): string | null {
+  try {
+    ensureTempIndex(VOIDED_LINES);
+    const { expired, lastId } = one(
+      sql<{ expired: number; lastId: number | null }>(
+        `SELECT (SELECT COUNT(*) FROM voided_lines) - (SELECT COUNT(*) FROM voided_lines WHERE ${LINGERING}) AS expired,
+                (SELECT id FROM voided_lines WHERE +voided_at <= @cutoff ORDER BY id DESC LIMIT 1) AS lastId`,
+      ).get({ cutoff: voidCutoff() }),
+    );
+    return expired > 0 ? `${expired}:${lastId}` : null;
+  } catch {
+    return null;
+  }
+}
+
+function voidCutoff(): string {
+  return toDbTimestamp(Date.now() - KDS_VOIDED_ITEM_VISIBILITY_MS);
+}

@@ -1,0 +1,238 @@
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { clients } from '../../src/api/kitchen-socket/clients.ts';
+import { kitchenListener } from '../../src/api/listeners/kitchen.ts';
+import { withDatabaseMaintenanceLock } from '../../src/db/admission.ts';
+import { getDatabase } from '../../src/db/connection.ts';
+import { sql } from '../../src/db/sql.ts';
+import { getKdsPort } from '../../src/platform/ports.ts';
+import { emit } from '../../src/shop/events.ts';
+import { LiveBoard } from '../../src/shop/kitchen/boards.ts';
+import { clock } from '../support/clock.ts';
+import { connectScreen, KitchenScreen, openScreen } from '../support/kitchen-screen.ts';
+import { corruptRouting, dishesOf, storeOrders, useKitchen, voidLine } from './kitchen.ts';
+
+// Sockets need real timers, so the register's own are caught as they are set, and fired by hand.
+const heartbeats: (() => void)[] = [];
+const deadlines: (() => void)[] = [];
+const { setInterval: realInterval, setTimeout: realTimeout } = globalThis;
+const NEVER = 2 ** 30;
+vi.stubGlobal('setInterval', (work: () => void, ms: number) =>
+  realInterval(work, ms === 30_000 && work.name === 'tick' && heartbeats.push(work) ? NEVER : ms),
+);
+vi.stubGlobal('setTimeout', (work: () => void, ms: number, ...values: []) =>
+  realTimeout(work, ms === 5000 && deadlines.push(work) ? NEVER : ms, ...values),
+);
+const heartbeat = () => {
+  for (const tick of heartbeats) tick();
+};
+
+const { shop, kitchen } = useKitchen();
+
+const announceChange = () => emit('orderChanged', { orderId: 1, kitchenVisible: true });
+
+async function expectRefusal(screen: KitchenScreen, reason: string) {
+  expect(await screen.next()).toEqual({ type: 'auth_error', message: reason });
+  expect(await screen.closed).toEqual({ code: 1008, reason });
+}
+
+describe('signing in', () => {
+  it('names the viewer, and then answers pings, ignores garbage and refuses unknown messages', async () => {
+    const screen = await openScreen(shop, kitchen.barista, 'server');
+    const { id } = kitchen.barista;
+    expect(screen.user).toEqual({ id, name: 'barista', role: 'chef', categoryIds: [], stationIds: [kitchen.bar.id] });
+    for (const frame of ['{', 'null', '7']) screen.socket.send(frame);
+    expect(await screen.received()).toEqual([{ type: 'error', message: 'Unknown message type' }]);
+  });
+
+  it('closes a screen that has no right to the kitchen', async () => {
+    const [stale, inactive] = [await shop.as('manager'), await shop.as('chef', 'former')];
+    const cases = [
+      [undefined, 'Invalid or revoked token'],
+      ['forged', 'Invalid token'],
+      [await stale.token(), 'Invalid or revoked token'],
+      [await inactive.token(), 'User not found'],
+      [await (await shop.as('cashier')).token(), 'Only kitchen staff can access KDS'],
+      [await kitchen.cook.token(), 'No active kitchen station is assigned to this user'],
+    ] as const;
+    sql("UPDATE users SET tokens_valid_after = '2026-03-10 12:00:01' WHERE id = ?").run(stale.id);
+    sql('UPDATE users SET is_active = 0 WHERE id = ?').run(inactive.id);
+    await shop.owner.put(`/api/kitchen-stations/${kitchen.grill.id}/users`, { user_ids: [] }).ok();
+
+    for (const [token, reason] of cases) {
+      const screen = await connectScreen(shop);
+      screen.send({ type: 'auth', token });
+      await expectRefusal(screen, reason);
+    }
+  });
+
+  it('must come first, and within five seconds; until then a screen is told nothing', async () => {
+    const eager = await connectScreen(shop);
+    eager.send({ type: 'ping' });
+    await expectRefusal(eager, 'Authentication required');
+
+    const silent = await connectScreen(shop);
+    const deadline = deadlines.at(-1);
+    await kitchen.orderMixed();
+    deadline?.();
+    await expectRefusal(silent, 'Authentication required');
+  });
+
+  it('is open to 25 strangers and 100 screens, on both listeners together', async () => {
+    const either = (n: number) => (n % 2 ? 'kds' : 'server');
+    const expectFull = async () => {
+      const refused = new KitchenScreen(shop);
+      expect(await refused.next()).toBeUndefined();
+      expect(await refused.closed).toEqual({ code: 1013, reason: 'KDS connection capacity reached' });
+    };
+    await vi.waitFor(() => expect(clients.size).toBe(0));
+    const strangers = await Promise.all(Array.from({ length: 25 }, (_, n) => connectScreen(shop, either(n))));
+    await expectFull();
+    for (const screen of strangers) {
+      screen.send({ type: 'auth', token: await kitchen.chef.token() });
+      await screen.next();
+    }
+    for (let n = 25; n < 100; n++) await openScreen(shop, kitchen.chef, either(n));
+    await expectFull();
+  });
+});
+
+describe('a broadcast', () => {
+  it('reaches each screen once, from one board for each scope', async () => {
+    const { barista, cook } = kitchen;
+    const screens = [
+      await openScreen(shop, barista, 'kds'),
+      await openScreen(shop, barista, 'server'),
+      await openScreen(shop, cook, 'server'),
+      await openScreen(shop, shop.owner, 'kds'),
+    ];
+    const dishes = () => Promise.all(screens.map(async (screen) => (await screen.received()).map(dishesOf).flat(2)));
+    const shares = [['Coffee'], ['Coffee'], ['Sandwich'], ['Coffee', 'Sandwich']];
+    await kitchen.orderMixed();
+    expect(await dishes()).toEqual(shares);
+
+    const builds = vi.spyOn(LiveBoard.prototype, 'seenBy');
+    onTestFinished(() => builds.mockRestore());
+    announceChange();
+    announceChange();
+    expect(await dishes()).toEqual(shares);
+    expect(builds).toHaveBeenCalledTimes(3);
+  });
+
+  it('takes the same statements for 5 orders as for 300, and none of them walks the history', async () => {
+    const screen = await openScreen(shop, shop.owner);
+    const statement = Object.getPrototypeOf(getDatabase().prepare('SELECT 1'));
+    const statementsOf = async (work: () => Promise<unknown>) => {
+      const spies = [vi.spyOn(statement, 'all'), vi.spyOn(statement, 'get')];
+      await work();
+      const run = spies.flatMap(({ mock }) => mock.calls.map((values, n) => ({ on: mock.contexts[n], values })));
+      for (const spy of spies) spy.mockRestore();
+      return run.map(({ on, values }) => ({ text: String(Reflect.get(Object(on), 'source')), values }));
+    };
+    const broadcast = (pending: number) =>
+      statementsOf(async () => {
+        announceChange();
+        expect((await screen.next()).counts).toEqual({ pending });
+      });
+
+    storeOrders(5, kitchen.menu.tea);
+    const few = await broadcast(5);
+    storeOrders(295, kitchen.menu.tea);
+    expect(await broadcast(300)).toHaveLength(few.length);
+
+    const display = await statementsOf(() => shop.owner.get(`/api/kds/display?station_id=${kitchen.bar.id}`).ok());
+    const steps = [...few, ...display]
+      .filter(({ text }) => text.includes('order'))
+      .flatMap(({ text, values }) =>
+        getDatabase()
+          .prepare<unknown[], { detail: string }>(`EXPLAIN QUERY PLAN ${text}`)
+          .all(...values),
+      )
+      .map(({ detail }) => detail);
+    expect(steps.some((step) => step.includes('idx_order_items_active_kds'))).toBe(true);
+    expect(steps.filter((step) => /^SCAN (order|line|active|settled)(?!.*active_kds)|release/.test(step))).toEqual([]);
+  });
+
+  it('passes over a board that cannot be built, and closes a screen that has stalled', async () => {
+    await vi.waitFor(() => expect(clients.size).toBe(0));
+    const [stalled, broken, sound] = [
+      await openScreen(shop, kitchen.cook),
+      await openScreen(shop, kitchen.barista),
+      await openScreen(shop, kitchen.cook),
+    ];
+    const [first] = clients;
+    Object.defineProperty(first?.socket, 'bufferedAmount', { value: 1_000_001 });
+    corruptRouting(kitchen.bar);
+    await kitchen.orderMixed();
+
+    expect(await stalled.closed).toEqual({ code: 1013, reason: 'KDS client is too slow' });
+    expect([await broken.received(), (await sound.received()).length]).toEqual([[], 1]);
+    heartbeat();
+    await expectRefusal(broken, 'Could not refresh KDS permissions');
+  });
+});
+
+describe('the heartbeat', () => {
+  /** The second exchange makes sure that the ping's answer has arrived. */
+  async function boardsAfterTick(screen: KitchenScreen) {
+    heartbeat();
+    return [...(await screen.received()), ...(await screen.received())].map(dishesOf);
+  }
+
+  it('sends a board only when a voided line has aged off or the scope has changed', async () => {
+    const order = await kitchen.orderMixed();
+    const screen = await openScreen(shop, kitchen.barista);
+    voidLine(order.items[0]);
+    clock.advance({ minutes: 14 });
+    expect(await boardsAfterTick(screen)).toEqual([]);
+    clock.advance({ minutes: 1 });
+    expect(await boardsAfterTick(screen)).toEqual([[]]);
+    expect(await boardsAfterTick(screen)).toEqual([]);
+
+    await shop.owner.put(`/api/kitchen-stations/${kitchen.bar.id}`, { category_ids: [kitchen.menu.food.id] }).ok();
+    expect(await boardsAfterTick(screen)).toEqual([[['Sandwich']]]);
+    expect(await boardsAfterTick(screen)).toEqual([]);
+  });
+
+  it('drops a screen that leaves a ping unanswered', async () => {
+    const screen = await openScreen(shop, kitchen.chef, 'kds', { autoPong: false });
+    await boardsAfterTick(screen);
+    expect(screen.socket.readyState).toBe(screen.socket.OPEN);
+    heartbeat();
+    expect((await screen.closed).code).toBe(1006);
+  });
+});
+
+describe('a live screen is closed', () => {
+  const ENDED = 'Session expired or revoked';
+  const endings: [string, () => unknown, string][] = [
+    ['sign-out', () => shop.on('kds', kitchen.chef).post('/api/auth/logout').ok(), ENDED],
+    ['deactivation', () => sql('UPDATE users SET is_active = 0 WHERE id = ?').run(kitchen.chef.id), ENDED],
+    ['expiry', () => clock.advance({ hours: 24 }), ENDED],
+    ['switching off', () => shop.set({ kds_enabled: 'false' }), 'KDS is disabled'],
+  ];
+
+  it.each(endings)('after %s, by its next change, broadcast or heartbeat', async (name, end, reason) => {
+    const acting = await openScreen(shop, kitchen.chef);
+    const idle = await openScreen(shop, kitchen.chef, 'server');
+    await end();
+    acting.send({ type: 'status_update', order_item_id: 1, status: 'ready' });
+    await expectRefusal(acting, reason);
+    (name === 'expiry' ? heartbeat : announceChange)();
+    await expectRefusal(idle, reason);
+  });
+
+  it('when database maintenance begins', async () => {
+    const screen = await openScreen(shop, kitchen.chef);
+    await withDatabaseMaintenanceLock(() => expectRefusal(screen, 'Database maintenance in progress'));
+  });
+
+  it('when its listener stops, which leaves the other one its screens', async () => {
+    const [own, other] = [await openScreen(shop, kitchen.chef, 'kds'), await openScreen(shop, kitchen.chef, 'server')];
+    await kitchenListener.stop();
+    expect(await own.closed).toEqual({ code: 1001, reason: 'Server shutting down' });
+    await kitchenListener.start();
+    shop.ports.kds = getKdsPort();
+    announceChange();
+    expect([(await other.received()).length, heartbeats.length]).toEqual([1, 1]);
+  });
+});
