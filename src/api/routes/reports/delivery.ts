@@ -1,0 +1,58 @@
+/** Sends a report's text on WhatsApp and answers with what came of it. */
+import type { WhatsappMessageRow } from '../../../db/rows/outboxes.ts';
+import { seam } from '../../../platform/seam.ts';
+import { trimmedText } from '../../../rules/fields.ts';
+import { parsePhoneE164 } from '../../../rules/phones.ts';
+import { refuse } from '../../../rules/refusal.ts';
+import { getStoredCountry } from '../../../shop/settings/regional.ts';
+import { type ApiRequest, userOf } from '../../http/request.ts';
+import { getHttpRequestSignal } from '../../http/request-tracking.ts';
+
+const ACK_TIMEOUT_MS = 1500;
+
+interface ReportMessage {
+  readonly phoneE164: string;
+  readonly body: string;
+  readonly kind: Extract<WhatsappMessageRow['kind'], 'z_report' | 'daily_sales_report'>;
+}
+
+interface Messenger {
+  sendMessage(
+    request: ReportMessage & { billId: null; customerId: null; userId: string; signal?: AbortSignal },
+  ): Promise<{ ok: true; messageId?: number } | { ok: false; error: string; reason: string }>;
+  waitForMessageAck(messageId: number, timeoutMs: number, signal?: AbortSignal): Promise<'sent' | 'submitted'>;
+}
+
+export const reportMessenger = seam<Messenger>('the WhatsApp send path', {
+  sendMessage: async () => ({ ok: false, error: 'WhatsApp is not enabled.', reason: 'feature_off' }),
+  waitForMessageAck: async () => 'submitted',
+});
+
+/** The number in E.164 form. A national one is read by the store's country. */
+export function readRecipient(phone: unknown): string {
+  const text = trimmedText(phone) || refuse(400, 'phone_e164 required', { reason: 'phone_required' });
+  const parsed = parsePhoneE164(text, getStoredCountry());
+  return parsed?.e164 ?? refuse(400, 'Valid phone_e164 required', { reason: 'invalid_phone' });
+}
+
+/** Null when WhatsApp is not connected. Any other refusal of the send path is thrown. */
+export async function sendReport(req: ApiRequest, message: ReportMessage): Promise<{ messageId?: number } | null> {
+  const sender = { userId: userOf(req).userId, signal: getHttpRequestSignal(req) };
+  const result = await reportMessenger.get().sendMessage({ ...message, billId: null, customerId: null, ...sender });
+  if (result.ok) return result;
+  const { error, reason } = result;
+  if (reason === 'not_connected') return null;
+  return refuse(reason === 'cooldown' || reason === 'rate_limited' ? 429 : 400, error, { reason });
+}
+
+/** Without a connection the text goes back, so that the sender can pass it on from their own phone. */
+export async function deliverReport(req: ApiRequest, message: ReportMessage) {
+  const { body } = message;
+  const sent = await sendReport(req, message);
+  if (!sent) return { fallback: true, reason: 'not_connected', body };
+  const { messageId } = sent;
+  const deliveryStatus = messageId
+    ? await reportMessenger.get().waitForMessageAck(messageId, ACK_TIMEOUT_MS, getHttpRequestSignal(req))
+    : 'submitted';
+  return { success: true, deliveryStatus, messageId, body };
+}

@@ -1,0 +1,47 @@
+/** What the routers under /api/reports share: who sees what, how they fail, and how they hand out files. */
+import { log } from '../../../platform/log.ts';
+import { Refusal } from '../../../rules/refusal.ts';
+import { RegionalNotConfiguredError } from '../../../rules/regional-snapshot.ts';
+import { hasAnyPermission, hasPermission } from '../../../shop/identity/authorization.ts';
+import { type Answer, attachment } from '../../http/answer.ts';
+import type { FailurePolicy } from '../../http/failures.ts';
+import { requirePermission } from '../../http/permission-guards.ts';
+import { type ApiRequest, queryText, userOf } from '../../http/request.ts';
+
+const CONTENT_TYPES = {
+  xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+  csv: 'text/csv; charset=utf-8',
+  html: 'text/html; charset=utf-8',
+};
+
+export const viewReports = requirePermission('reports.view');
+
+export function canViewFinancials(req: ApiRequest): boolean {
+  return hasPermission(userOf(req).userId, 'reports.financial.view');
+}
+
+/** Whoever closes the day sees the profit that the close freezes. */
+export function canViewDayProfit(req: ApiRequest): boolean {
+  return hasAnyPermission(userOf(req).userId, ['reports.financial.view', 'cash.day-close']);
+}
+
+/** The `lang` of the query as it was sent; none when it is blank. */
+export function reportLanguageParam(req: ApiRequest): string | undefined {
+  const language = queryText(req, 'lang');
+  return language?.trim() ? language : undefined;
+}
+
+/** For the routes to which a store without a country is a failure like any other, and not a 409. */
+export function plainFailures(logAs = '[API] Internal error:', message = 'Internal server error'): FailurePolicy {
+  const translate = (error: unknown) => {
+    if (!(error instanceof RegionalNotConfiguredError)) return undefined;
+    log.error(logAs, error);
+    return new Refusal(500, message);
+  };
+  return { logAs, message, translate };
+}
+
+/** `name` is the file's name without its extension. */
+export function reportFile(name: string, format: keyof typeof CONTENT_TYPES, content: string | Buffer): Answer {
+  return attachment({ fileName: `${name}.${format}`, contentType: CONTENT_TYPES[format], content });
+}

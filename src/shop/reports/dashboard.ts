@@ -1,0 +1,116 @@
+/** The dashboard's headline figures, in major units and unrounded. */
+import { currentBusinessDate } from '../../db/business-day.ts';
+import { one, sql, sqlValue } from '../../db/sql.ts';
+import { getCurrencyFractionDigits } from '../../rules/currencies.ts';
+import type { Fields } from '../../rules/fields.ts';
+import { sumOf } from '../../rules/lists.ts';
+import type { Major, Minor } from '../../rules/money.ts';
+import { paymentMethodBreakdown } from '../drawer/payment-methods.ts';
+import { getTenantCurrency, getTenantMinorUnitFactor } from '../settings/regional.ts';
+import { netCollections, PAID_IN_WINDOW, paidBills } from './collections.ts';
+import { PLACED_IN_WINDOW } from './live-lines.ts';
+import { computeSettledProfitabilitySummary } from './profitability.ts';
+import { type Bounds, boundsOf, dayBounds, orderedRange, reportDate, strictRangeDates } from './report-dates.ts';
+import { averageCurrentOccupancyMinutes, averageTableTurnMinutes } from './table-use.ts';
+
+const MAX_LISTED_REFUNDS = 50;
+
+const ORDER_STANDS = "EXISTS (SELECT 1 FROM orders WHERE orders.id = b.order_id AND orders.status <> 'cancelled')";
+const REFUNDS_OF_BILLS = 'bills AS b CROSS JOIN refunds AS r ON r.bill_id = b.id';
+
+interface Tally {
+  count: number;
+  total: Major;
+}
+
+interface ListedRefund {
+  id: number;
+  amount: Major;
+  method: string;
+  reason: string | null;
+  created_at: string;
+  bill_number: string;
+  paid_at: string;
+  order_number: string | null;
+  approved_by_name: string;
+}
+
+export function dailyStats() {
+  const today = currentBusinessDate();
+  const bounds = dayBounds(today);
+  // "+" keeps the planner off `release_status`, which nearly every order shares.
+  const running = sqlValue<string>(
+    "SELECT status FROM orders WHERE status IN ('pending', 'preparing') AND +release_status = 'released'",
+  ).all();
+  return {
+    sales: netCollections(bounds).net,
+    runningOrders: running.length,
+    pendingOrders: running.filter((status) => status === 'pending').length,
+    tablesOccupied: one(sqlValue<number>("SELECT COUNT(*) FROM tables WHERE status = 'occupied'").get()),
+    avgTableTurnMinutes: averageTableTurnMinutes(bounds),
+    avgCurrentOccupancyMinutes: averageCurrentOccupancyMinutes(),
+    paymentMethods: paymentMethodBreakdown({ startDate: today }),
+  };
+}
+
+/** Cancelled orders and their bills are left out of all but `ordersByStatus`. */
+export function daySummary(query: Fields) {
+  const date = reportDate(query.date, currentBusinessDate());
+  const bounds = dayBounds(date);
+  const tally = (rows: string) =>
+    one(sql<Tally>(`SELECT COUNT(*) AS count, TOTAL(total) AS total FROM ${rows}`).get(bounds));
+  const created = 'created_at >= @start AND created_at < @end';
+  return {
+    date,
+    orders: tally(`orders AS o WHERE ${PLACED_IN_WINDOW}`),
+    bills: {
+      ...tally(`bills AS b WHERE ${created} AND ${ORDER_STANDS}`),
+      collected: netCollections(bounds, ORDER_STANDS).net,
+    },
+    customers: { new: one(sqlValue<number>(`SELECT COUNT(*) FROM customers WHERE ${created}`).get(bounds)) },
+    ordersByStatus: sql<{ status: string; count: number }>(
+      `SELECT status, COUNT(*) AS count FROM orders WHERE ${created} GROUP BY +status`,
+    ).all(bounds),
+    paymentMethods: paymentMethodBreakdown({ startDate: date, excludeCancelledOrders: true }),
+  };
+}
+
+/** Here a refund follows its bill: it lowers the period in which the bill was paid. */
+export function financialSummary(query: Fields) {
+  const today = currentBusinessDate();
+  const [start = today, end = start] = strictRangeDates(query);
+  const range = orderedRange(start, end);
+  const bounds = boundsOf(range);
+  const factor = getTenantMinorUnitFactor();
+
+  const { billCount, paid } = paidBills(bounds);
+  const refunds = sqlValue<Minor>(`SELECT r.amount_cents FROM ${REFUNDS_OF_BILLS} WHERE ${PAID_IN_WINDOW}`).all(bounds);
+  const refunded = sumOf(refunds, (cents) => cents) / factor;
+  const fractionDigits = getCurrencyFractionDigits(getTenantCurrency());
+  return {
+    ...range,
+    grossCollected: paid,
+    refunded,
+    netCollected: paid - refunded,
+    billCount,
+    refundCount: refunds.length,
+    averageOrderValue: billCount > 0 ? (paid - refunded) / billCount : 0,
+    paymentMethods: paymentMethodBreakdown({ ...range, paidOnly: true, attributeRefundsToBillDate: true }),
+    refunds: latestRefunds(bounds, factor),
+    profitability: computeSettledProfitabilitySummary(bounds.start, bounds.end, fractionDigits),
+  };
+}
+
+function latestRefunds(bounds: Bounds, factor: number): ListedRefund[] {
+  return sql<ListedRefund>(`
+    SELECT r.id, CAST(r.amount_cents AS REAL) / @factor AS amount, r.method, r.reason, r.created_at, b.bill_number,
+      b.paid_at, o.order_number, COALESCE(approver.name, creator.name, 'Unknown') AS approved_by_name
+    FROM ${REFUNDS_OF_BILLS}
+    LEFT JOIN orders AS o ON o.id = b.order_id
+    LEFT JOIN users AS approver ON approver.id = r.approved_by
+    LEFT JOIN users AS creator ON creator.id = r.created_by
+    WHERE ${PAID_IN_WINDOW} ORDER BY r.created_at DESC, r.id DESC LIMIT ${MAX_LISTED_REFUNDS}`).all({
+    ...bounds,
+    factor,
+  });
+}

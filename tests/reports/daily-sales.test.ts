@@ -1,0 +1,156 @@
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { reportMessenger } from '../../src/api/routes/reports/delivery.ts';
+import { now } from '../../src/db/timestamps.ts';
+import { dailySalesDataset } from '../../src/shop/reports/daily-sales/cache.ts';
+import { storeBill, storeMethod, TODAY } from '../drawer/stored-rows.ts';
+import { clock } from '../support/clock.ts';
+import { addProduct } from '../support/menu.ts';
+import { line, sell } from '../support/sale.ts';
+import { useShop } from '../support/shop.ts';
+import { csvPart, report, workbookAt } from './trading-day.ts';
+
+const shop = useShop();
+
+async function sellOne(name: string, price = 5) {
+  const product = await addProduct(shop.owner, { name, price });
+  await sell(shop.owner, [line(product)], { payments: [{ method: 'card', amount: price }] });
+}
+
+const storePaid = (payments: unknown, bill = {}) => storeBill(payments, { paid_at: now(), ...bill });
+
+it('never lets a name become a formula or markup', async () => {
+  const name = '=1+1<img src="x">';
+  await sellOne(name);
+  expect((await csvPart(shop.owner, 'items'))[0]).toContain(`,"'=1+1<img src=""x"">",`);
+  const workbook = await workbookAt(shop.owner, 'daily-sales/export?format=xlsx');
+  expect(workbook.getWorksheet('Items')?.getCell('B2').value).toBe(name);
+  const page = await report(shop.owner, 'daily-sales/export?format=html');
+  expect(page).toContain('data-value="=1+1&lt;img src=&quot;x&quot;&gt;"');
+  expect(page).not.toContain('<img');
+});
+
+it('reads the forms that older versions stored', async () => {
+  const payment_method_id = storeMethod('Credit Card');
+  const tax_breakdown = JSON.stringify([{ name: 'GST', rate: 5, amount: 1 }]);
+  storePaid({ method: 'custom', payment_method_id, amount: 21 }, { paid_amount: 21, tax_amount: 1, tax_breakdown });
+  storePaid([7, { amount: '3', timestamp: 'soon', transaction_id: 4 }], { paid_amount: 3, tax_amount: 0.3 });
+  storePaid(null, { payment_details: '{oops' });
+
+  const payments = await csvPart(shop.owner, 'payments');
+  expect(payments.map((row) => row.split(',').slice(2).join())).toEqual([
+    '2026-03-10 08:00:00,Credit Card,21,',
+    ',unknown,0,',
+  ]);
+  expect(await csvPart(shop.owner, 'taxes')).toEqual([
+    expect.stringMatching(/^2026-03-10,GST,5,,1,,false,false,true,Incomplete historical/),
+    expect.stringMatching(/^2026-03-10,Unknown,,,0.3,,false,false,true,Incomplete historical/),
+  ]);
+  expect(await csvPart(shop.owner, 'summary')).toEqual(
+    expect.arrayContaining(['tax_total,1.3', 'tax_detail_complete,false', 'payment_credit_card,21']),
+  );
+  const page = await report(shop.owner, 'daily-sales/export?format=html');
+  expect(page).toMatch(/data-tax-warning="true"[\s\S]*GST<\/span> \*[\s\S]*class="empty-row"/);
+});
+
+it('writes and relabels every row of a long workbook', async () => {
+  storePaid(Array.from({ length: 450 }, (_, amount) => ({ method: 'cash', amount })));
+  const sheet = (await workbookAt(shop.owner, 'daily-sales/export?format=xlsx&lang=en')).getWorksheet(
+    'Payment methods',
+  );
+  const rows = sheet?.getRows(2, sheet.rowCount - 1)?.map((row) => [row.getCell(4).value, row.getCell(5).value]);
+  expect(rows).toEqual(Array.from({ length: 450 }, (_, amount) => ['Cash', amount]));
+  expect(sheet?.getColumn(6).width).toBe(28);
+});
+
+it('refuses a page that is too large to print', async () => {
+  storePaid([], { tax_amount: 1, tax_breakdown: JSON.stringify([{ title: 'x'.repeat(5_300_000), amount: 1 }]) });
+  expect(await shop.owner.get('/api/reports/daily-sales/export?format=html')).toMatchObject({
+    status: 400,
+    body: { error: 'Date range is too large to export as PDF; narrow the date range or export as XLSX/CSV.' },
+  });
+});
+
+it('keeps a dataset for ten seconds, until a write, and for four ranges', () => {
+  const since = (day: number) => dailySalesDataset({ startDate: `2026-03-0${day}`, endDate: TODAY });
+  const first = since(1);
+  expect(since(1)).toBe(first);
+  storePaid([], { paid_amount: 2 });
+  const second = since(1);
+  expect(second.summary.gross_collected).toBe(2);
+  clock.advance({ seconds: 10 });
+  const third = since(1);
+  expect(third).not.toBe(second);
+  for (const day of [2, 3, 4]) since(day);
+  expect(since(1)).toBe(third);
+  since(5);
+  expect(since(1)).not.toBe(third);
+});
+
+describe('on WhatsApp', () => {
+  const send = (body: unknown = { phone_e164: '(212) 555-0123' }) =>
+    shop.owner.post('/api/reports/daily-sales/whatsapp', body);
+  type Result = Awaited<ReturnType<ReturnType<typeof reportMessenger.get>['sendMessage']>>;
+  const answerWith = (result: Result) => {
+    const sendMessage = vi.fn(async () => result);
+    vi.spyOn(reportMessenger, 'get').mockReturnValue({ sendMessage, waitForMessageAck: async () => 'sent' });
+    return sendMessage;
+  };
+  afterEach(() => vi.restoreAllMocks());
+
+  it('sends the summary', async () => {
+    await sellOne('See  http://cake.example', 1250);
+    const sendMessage = answerWith({ ok: true, messageId: 7 });
+    const body = `📊 *Daily Sales Report - Corner Café*
+📅 *Business date:* Mar 10, 2026
+1 orders · 1 bills
+
+💰 *SALES SUMMARY*
+• Gross Collections: $1,250.00
+• Refunds: $0.00
+• Net Collections: $1,250.00
+• Tax: $0.00
+• Discount: $0.00
+• Service Charge: $0.00
+• Packaging: $0.00
+• Delivery: $0.00
+
+💳 *PAYMENTS*
+• Card: $1,250.00
+
+🏆 *Top Products*
+1. See cake.example (1) - $1,250.00`;
+    expect(await send().ok()).toEqual({ success: true, deliveryStatus: 'sent', messageId: 7, body });
+    expect(sendMessage).toHaveBeenCalledWith(
+      expect.objectContaining({ phoneE164: '+12125550123', body, kind: 'daily_sales_report', userId: shop.owner.id }),
+    );
+  });
+
+  it('gives the text back without a connection, with as many payments as fit', async () => {
+    answerWith({ ok: false, error: 'Offline', reason: 'not_connected' });
+    const empty = await send({ phone_e164: '+12125550123', from: '2026-03-01', to: '2026-03-31' }).ok();
+    expect(empty).toMatchObject({ fallback: true, reason: 'not_connected' });
+    expect(empty.body).toMatch(
+      /Period: Mar 1, 2026 to Mar 31, 2026\n0 orders.*• \(none\)\n\n🏆 \*Top Products\*\n• \(none\)$/s,
+    );
+
+    storePaid(Array.from({ length: 200 }, (_, index) => ({ method: `voucher ${index} of the town hall`, amount: 1 })));
+    const { body } = await send().ok();
+    expect(body).toMatch(/• Delivery: .*\n• Voucher 0 of\.\.\.: \$1\.00\n.*\n\.\.\.$/s);
+    expect(body.length).toBeGreaterThan(4060);
+    expect(body.length).toBeLessThanOrEqual(4096);
+  });
+
+  it.each([
+    [[], 400, 'phone_required'],
+    [{ phone_e164: '12' }, 400, 'invalid_phone'],
+    [{ phone_e164: '+12125550123', date: null }, 400, 'invalid_range'],
+    [undefined, 400, 'feature_off'],
+  ])('refuses %j', async (request, status, reason) => {
+    expect(await send(request)).toMatchObject({ status, body: { reason } });
+  });
+
+  it('answers 429 while sending is paused', async () => {
+    answerWith({ ok: false, error: 'Wait', reason: 'cooldown' });
+    expect(await send()).toMatchObject({ status: 429, body: { error: 'Wait', reason: 'cooldown' } });
+  });
+});
