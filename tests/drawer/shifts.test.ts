@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { getDatabase } from '../../src/db/connection.ts';
 import { upsertSettings } from '../../src/db/settings-store.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
@@ -6,7 +6,6 @@ import { now } from '../../src/db/timestamps.ts';
 import { sessionBusinessDate } from '../../src/shop/drawer/business-days.ts';
 import { openSessionBlockingDayClose } from '../../src/shop/drawer/close-guards.ts';
 import { isCashTender, requireOpenSessionForCashTender } from '../../src/shop/drawer/gate.ts';
-import { shiftChangeover } from '../../src/shop/drawer/shifts.ts';
 import { clock } from '../support/clock.ts';
 import { openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
@@ -81,11 +80,9 @@ describe('opening a shift', () => {
 
 describe('a forgotten shift', () => {
   async function leaveOpenFor(days: number) {
-    const closeSessionTxn = vi.fn(endShift);
-    shiftChangeover.provide({ closeSessionTxn, recordShiftHandover: vi.fn(), markDrawerCounted: vi.fn() });
     const shift = await openShift(shop.owner, 100);
     clock.advance({ days, seconds: 1 });
-    return { shift, closeSessionTxn };
+    return shift;
   }
 
   it.each([
@@ -102,11 +99,19 @@ describe('a forgotten shift', () => {
   });
 
   it('is closed uncounted in the name of the next opener', async () => {
-    const { shift, closeSessionTxn } = await leaveOpenFor(8);
+    const shift = await leaveOpenFor(8);
     const cashier = await shop.as('cashier');
     await openShift(cashier);
-    const note = 'System auto-close: stale session, flagged for manager review';
-    expect(closeSessionTxn).toHaveBeenCalledWith(shift, 0, cashier.id, note);
+    expect((await shop.owner.get(`/api/reports/shift-closures?to=${TODAY}`).ok()).shifts).toMatchObject([
+      {
+        z_number: 1,
+        opened_at: shift.opened_at,
+        closed_by_name: 'cashier',
+        counted_cash_cents: 0,
+        variance_cents: -100,
+        notes: 'System auto-close: stale session, flagged for manager review',
+      },
+    ]);
   });
 
   it.each([
@@ -114,7 +119,7 @@ describe('a forgotten shift', () => {
     ['a refund', () => storeRefund(shop.owner.id, { bill_id: storeBill([]), amount_cents: 1 })],
     ['a closed day, which refuses the new shift', () => storeDayClose(shop.owner.id, '2026-03-18')],
   ])('stays open after %s', async (_, happen) => {
-    const { shift } = await leaveOpenFor(8);
+    const shift = await leaveOpenFor(8);
     happen();
     expect((await open()).status).toBe(409);
     expect(await current()).toMatchObject({ id: shift.id });

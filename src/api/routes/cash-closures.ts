@@ -1,10 +1,14 @@
+import { printClosure } from '../../printers/requests/z-report.ts';
+import { closeDay } from '../../shop/closing/day-close.ts';
 import { listMovementsOfDay, recordMovement, voidMovement } from '../../shop/drawer/movements.ts';
 import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, param, queryText, userOf } from '../http/request.ts';
+import { getHttpRequestSignal } from '../http/request-tracking.ts';
 import { failing, router } from '../http/router.ts';
 import { cashFailures, wordsOnly } from './cash-failures.ts';
+import { plainFailures } from './reports/frame.ts';
 
 const manageMovements = requirePermission('cash.movements.manage');
 const voidMovements = requirePermission('cash.movements.void');
@@ -13,12 +17,16 @@ const FAILURES = {
   list: { logAs: '[CashClosures] Movement list error:', translate: wordsOnly },
   record: cashFailures('movement.create', { logAs: '[CashClosures] Movement create error:' }),
   void: cashFailures('movement.void', { logAs: '[CashClosures] Movement void error:' }),
+  close: cashFailures('day.close', { logAs: '[CashClosures] Internal error:' }),
+  print: plainFailures('[CashClosures] Print error:'),
 } satisfies Record<string, FailurePolicy>;
 
 export const cashClosureRoutes = router([
   ['GET', '/movements', manageMovements, failing(FAILURES.list, getMovements)],
   ['POST', '/movements', manageMovements, failing(FAILURES.record, postMovement)],
   ['POST', '/movements/:id/void', voidMovements, failing(FAILURES.void, postVoid)],
+  ['POST', '/', requirePermission('cash.day-close'), failing(FAILURES.close, postDayClose)],
+  ['POST', '/:id/print', requirePermission('printing.execute'), failing(FAILURES.print, postPrint)],
 ]);
 
 function getMovements(req: ApiRequest) {
@@ -31,4 +39,14 @@ function postMovement(req: ApiRequest) {
 
 function postVoid(req: ApiRequest) {
   return { movement: voidMovement(param(req, 'id'), bodyOf(req), userOf(req).userId) };
+}
+
+function postDayClose(req: ApiRequest) {
+  return created({ zReport: closeDay(bodyOf(req), userOf(req).userId) });
+}
+
+function postPrint(req: ApiRequest) {
+  // The answer echoes `isReprint` only to a request that had a body, and the parser turns none into an empty object.
+  const hasBody = Number(req.get('content-length')) > 0 || req.get('transfer-encoding') !== undefined;
+  return printClosure(param(req, 'id'), hasBody ? req.body : undefined, userOf(req).userId, getHttpRequestSignal(req));
 }

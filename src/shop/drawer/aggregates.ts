@@ -11,13 +11,14 @@ import { type Major, type Minor, toMinor } from '../../rules/money.ts';
 import { aggregateTaxComponents, type TaxComponent, type TaxDocument } from '../../rules/tax/components.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { businessDayWindow } from './business-days.ts';
+import { linesAroundWindow, refundIssuedInWindow } from './cash-indexes.ts';
 import {
   type ListedMovement,
   listCashDrawerMovements,
   type MovementTotals,
   sumCashMovements,
 } from './movement-store.ts';
-import { BILLS_AROUND_WINDOW, IS_CASH_REFUND, IS_DRAWER_CASH, paymentLines } from './payment-lines.ts';
+import { IS_CASH_REFUND, IS_DRAWER_CASH } from './payment-lines.ts';
 import { paymentMethodBreakdown } from './payment-methods.ts';
 
 export const MAX_STAFF_ROWS = 20;
@@ -101,14 +102,14 @@ export function expectedCashFromAggregates(flows: DrawerFlows): Minor {
 }
 
 /** The cash that was taken and refunded in the window, whichever bill or shift it belongs to. */
-export function cashDrawerSalesAndRefunds(start: string, end: string, factor: number) {
+function cashDrawerSalesAndRefunds(start: string, end: string, factor: number) {
   const sales = sqlValue<number>(
-    `WITH ${paymentLines(BILLS_AROUND_WINDOW)}
+    `WITH ${linesAroundWindow()}
      SELECT TOTAL(amount * @factor) FROM payment_lines
      WHERE ${IS_DRAWER_CASH} AND line_time >= @start AND line_time < @end`,
   ).get({ start, end, factor });
   const refunds = sqlValue<Minor>(
-    `SELECT TOTAL(amount_cents) FROM refunds WHERE ${IS_CASH_REFUND} AND created_at >= @start AND created_at < @end`,
+    `SELECT TOTAL(amount_cents) FROM refunds WHERE ${IS_CASH_REFUND} AND ${refundIssuedInWindow()}`,
   ).get({ start, end });
   return { salesCents: Math.round(one(sales)), refundsCents: one(refunds) };
 }

@@ -47,7 +47,11 @@ export function closedDayExists(businessDate: string): boolean {
 
 /** The closed-day refusal as tenders, shifts and the drawer's own routes give it. */
 export function assertDayOpen(businessDate: string): void {
-  if (closedDayExists(businessDate)) throw new Refusal(409, DAY_CLOSED, {}, { displayCode: 'day_already_closed' });
+  if (closedDayExists(businessDate)) throw dayAlreadyClosed();
+}
+
+export function dayAlreadyClosed(): Refusal {
+  return new Refusal(409, DAY_CLOSED, {}, { displayCode: 'day_already_closed' });
 }
 
 /** Gives the new row's id. The caller owns the transaction, the amount's validity and the shift gate. */
@@ -67,12 +71,16 @@ export function insertCashDrawerMovement(input: MovementInput, createdAt = now()
   });
 }
 
-export function hasOpeningFloat(businessDate: string): boolean {
-  const float = sqlValue<1>(
-    `SELECT 1 FROM cash_drawer_movements
+export function activeOpeningFloatCents(businessDate: string): Minor | null {
+  const float = sqlValue<Minor>(
+    `SELECT amount_cents FROM cash_drawer_movements
      WHERE business_date = ? AND movement_type = 'opening_float' AND voided_at IS NULL`,
   );
-  return float.get(businessDate) === 1;
+  return float.get(businessDate) ?? null;
+}
+
+export function hasOpeningFloat(businessDate: string): boolean {
+  return activeOpeningFloatCents(businessDate) !== null;
 }
 
 export function findMovement(id: number): ListedMovement | undefined {

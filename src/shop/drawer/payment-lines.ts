@@ -52,7 +52,7 @@ export const LINE_CENTS = 'CAST(ROUND(amount * @factor) AS INTEGER)';
 
 /**
  * The bills that can hold a line taken in [`@start`, `@end`), with a day of slack for a bill whose settlement is dated
- * earlier than its lines. "+" keeps the planner off the index of `created_at`, which nearly every bill would pass.
+ * earlier than its lines. "+" keeps the planner off the indexes of these dates, which years of bills would pass.
  */
 export const BILLS_AROUND_WINDOW =
-  "+b.created_at < @end AND (b.paid_at IS NULL OR b.paid_at >= datetime(@start, '-1 day'))";
+  "+b.created_at < @end AND (+b.paid_at IS NULL OR +b.paid_at >= datetime(@start, '-1 day'))";

@@ -3,6 +3,7 @@ import type { CashSessionRow } from '../../db/rows/cash.ts';
 import { one, sql, sqlValue } from '../../db/sql.ts';
 import { groupBy, sumOf } from '../../rules/lists.ts';
 import type { Minor } from '../../rules/money.ts';
+import type { ExpectedCashBreakdown } from '../../rules/reconcile/facts.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { expectedCashFromAggregates, MAX_STAFF_ROWS, type StaffSales, type Takings } from './aggregates.ts';
 import { type ListedMovement, listCashDrawerMovementsForSession, sumCashMovements } from './movement-store.ts';
@@ -10,16 +11,6 @@ import { IS_CASH_REFUND, IS_DRAWER_CASH, LINE_CENTS } from './payment-lines.ts';
 import { OWNS_REFUND, type ShiftSpan, shiftBindings, shiftLines } from './shift-ownership.ts';
 
 type Shift = ShiftSpan & Pick<CashSessionRow, 'opening_float_cents'>;
-
-export interface ExpectedCashBreakdown {
-  opening_float_cents: Minor;
-  cash_sales_cents: Minor;
-  cash_refunds_cents: Minor;
-  pay_in_cents: Minor;
-  pay_out_cents: Minor;
-  safe_drop_cents: Minor;
-  expected_cash_cents: Minor;
-}
 
 /** A close passes the movements that it stores, so that the stored list and the expected cash agree. */
 export function sessionExpectedCashBreakdown(

@@ -1,0 +1,58 @@
+/** What a shift or a day sold. An order paid in parts is listed once, where its last payment was taken. */
+import type { CashClosureRow, CashSessionRow } from '../../db/rows/cash.ts';
+import { sql } from '../../db/sql.ts';
+import { type Major, type Minor, toMinor } from '../../rules/money.ts';
+import { selectPaymentLines } from '../drawer/payment-lines.ts';
+import { ownedByShift, shiftLines } from '../drawer/shift-ownership.ts';
+import { getTenantMinorUnitFactor } from '../settings/regional.ts';
+
+interface ItemSold {
+  name: string;
+  quantity: number;
+  total_cents: Minor;
+}
+
+const ORDERS_SETTLED_IN_WINDOW = `
+  SELECT b.order_id FROM bills AS b WHERE b.paid_at >= @start AND b.paid_at < @end
+    AND NOT EXISTS (SELECT 1 FROM bills AS later WHERE later.order_id = b.order_id AND +later.paid_at >= @end)`;
+
+export function closureItemsSold(closure: CashClosureRow): ItemSold[] {
+  const { period_start: start, period_end: end } = closure;
+  const shift = shiftOfClosure(closure);
+  return shift ? itemsOf(ordersFinishedByShift(), { sessionId: shift.id, start, end }) : itemsSoldBetween(start, end);
+}
+
+export function itemsSoldBetween(start: string, end: string): ItemSold[] {
+  return itemsOf(ORDERS_SETTLED_IN_WINDOW, { start, end });
+}
+
+export function shiftOfClosure({ id, scope }: CashClosureRow): CashSessionRow | undefined {
+  return scope === 'session'
+    ? sql<CashSessionRow>('SELECT * FROM cash_sessions WHERE closure_id = ?').get(id)
+    : undefined;
+}
+
+/** Only an order of which the shift took some line can have been finished by it, so no other's lines are ranked. */
+function ordersFinishedByShift(): string {
+  return `
+    WITH ${shiftLines()},
+    order_lines AS MATERIALIZED (${selectPaymentLines('b.order_id IN (SELECT order_id FROM shift_lines)')})
+    SELECT order_id FROM (
+      SELECT order_id, cash_session_id, line_time,
+        ROW_NUMBER() OVER (PARTITION BY order_id ORDER BY line_time DESC, bill_id DESC, position DESC) AS recency
+      FROM order_lines)
+    WHERE recency = 1 AND ${ownedByShift('cash_session_id', 'line_time')}`;
+}
+
+/** A voided or refunded line is left out together with the adjustment that mirrors it. */
+function itemsOf(orders: string, bindings: object): ItemSold[] {
+  const factor = getTenantMinorUnitFactor();
+  return sql<{ name: string; quantity: number; total: Major }>(
+    `SELECT COALESCE(product_name, '') AS name, TOTAL(quantity) AS quantity, TOTAL(total) AS total FROM order_items
+     WHERE order_id IN (${orders})
+       AND COALESCE(status, '') NOT IN ('cancelled', 'void_adjustment') AND voided_at IS NULL
+     GROUP BY product_name ORDER BY 2 DESC, 3 DESC, 1`,
+  )
+    .all(bindings)
+    .map(({ name, quantity, total }) => ({ name, quantity, total_cents: toMinor(total, factor) }));
+}

@@ -1,0 +1,67 @@
+/**
+ * A payment line's stamp and time lie inside JSON, and a refund's time has no index, so no stored index can find the cash
+ * of a shift or a day. Tables of this connection alone do. They only nominate rows; figures are read from the rows.
+ */
+import { ensureTempIndex } from '../../db/temp-index.ts';
+import { BILLS_AROUND_WINDOW, paymentLines, selectPaymentLines } from './payment-lines.ts';
+
+function indexLinesOf(billCondition: string): string {
+  return `INSERT INTO payment_line_owners (bill_id, cash_session_id, line_time)
+    SELECT bill_id, cash_session_id, line_time FROM (${selectPaymentLines(billCondition)})`;
+}
+
+const LINE_OWNERS_SCHEMA = `
+  CREATE TEMP TABLE IF NOT EXISTS payment_line_owners (bill_id INTEGER, cash_session_id INTEGER, line_time TEXT);
+  CREATE INDEX IF NOT EXISTS temp.payment_line_owners_bill ON payment_line_owners (bill_id);
+  CREATE INDEX IF NOT EXISTS temp.payment_line_owners_shift ON payment_line_owners (cash_session_id, line_time);
+  CREATE INDEX IF NOT EXISTS temp.payment_line_owners_time ON payment_line_owners (line_time);
+
+  CREATE TEMP TRIGGER IF NOT EXISTS payment_line_owners_ai AFTER INSERT ON main.bills
+  BEGIN ${indexLinesOf('b.id = NEW.id')}; END;
+
+  CREATE TEMP TRIGGER IF NOT EXISTS payment_line_owners_au
+  AFTER UPDATE OF id, payment_details, paid_at, created_at ON main.bills
+  BEGIN DELETE FROM payment_line_owners WHERE bill_id = OLD.id; ${indexLinesOf('b.id = NEW.id')}; END;
+
+  CREATE TEMP TRIGGER IF NOT EXISTS payment_line_owners_ad AFTER DELETE ON main.bills
+  BEGIN DELETE FROM payment_line_owners WHERE bill_id = OLD.id; END;`;
+
+export function ensureLineOwners(): void {
+  const fill = indexLinesOf('b.payment_details IS NOT NULL');
+  ensureTempIndex({ table: 'payment_line_owners', schema: LINE_OWNERS_SCHEMA, fill });
+}
+
+/** The condition on `b` that it holds a line taken in [`@start`, `@end`), however long before or after it was settled. */
+export function holdsLineInWindow(): string {
+  ensureLineOwners();
+  return 'b.id IN (SELECT bill_id FROM temp.payment_line_owners WHERE line_time >= @start AND line_time < @end)';
+}
+
+/** Defines `payment_lines` in a WITH clause, for the bills whose lines may count in [`@start`, `@end`). */
+export function linesAroundWindow(): string {
+  return paymentLines(`${holdsLineInWindow()} AND ${BILLS_AROUND_WINDOW}`);
+}
+
+const INDEX_NEW_REFUND = 'INSERT OR REPLACE INTO refund_times VALUES (NEW.id, NEW.created_at)';
+
+const REFUND_TIMES = {
+  table: 'refund_times',
+  schema: `
+    CREATE TEMP TABLE IF NOT EXISTS refund_times (refund_id INTEGER PRIMARY KEY, issued_at TEXT);
+    CREATE INDEX IF NOT EXISTS temp.refund_times_time ON refund_times (issued_at);
+
+    CREATE TEMP TRIGGER IF NOT EXISTS refund_times_ai AFTER INSERT ON main.refunds BEGIN ${INDEX_NEW_REFUND}; END;
+
+    CREATE TEMP TRIGGER IF NOT EXISTS refund_times_au AFTER UPDATE OF id, created_at ON main.refunds
+    BEGIN ${INDEX_NEW_REFUND}; END;
+
+    CREATE TEMP TRIGGER IF NOT EXISTS refund_times_ad AFTER DELETE ON main.refunds
+    BEGIN DELETE FROM refund_times WHERE refund_id = OLD.id; END;`,
+  fill: 'INSERT INTO refund_times SELECT id, created_at FROM refunds',
+};
+
+/** The condition on `refunds` that it was issued in [`@start`, `@end`). */
+export function refundIssuedInWindow(): string {
+  ensureTempIndex(REFUND_TIMES);
+  return 'refunds.id IN (SELECT refund_id FROM temp.refund_times WHERE issued_at >= @start AND issued_at < @end)';
+}
