@@ -1,0 +1,97 @@
+import type { BackupCursor } from '../../../backup/files/pagination.ts';
+import { getAuthorizedClient } from '../account/authorization.ts';
+import { classifyDriveError, DriveError, isMissingDestinationError } from '../errors.ts';
+import type { DriveClient } from '../google/client.ts';
+import { listFilesInDestination, markOf } from '../google/items.ts';
+import { retentionFromSettings } from '../preferences.ts';
+import { driveQueue } from '../queue.ts';
+import { readOwnedDestinations, safeId, store, stored } from '../settings.ts';
+import { readJob, writeJob } from './job-record.ts';
+import { createdAtOf, newestFirst } from './remote-backups.ts';
+
+const RETENTION_RETRY_BASE_MS = 5 * 60_000;
+const RETENTION_RETRY_MAX_MS = 60 * 60_000;
+
+/** These would meet every other file and folder too. */
+const ENDING_CODES = ['reauth_required', 'permission_denied', 'cancelled'];
+
+/** The settings of a retention that is owed and may run at once. */
+export const RETENTION_OWED = {
+  google_drive_retention_status: 'pending',
+  google_drive_next_retry_at: '',
+  google_drive_last_error_code: 'retention_pending',
+} as const;
+
+export function isRetentionPending(): boolean {
+  return stored('google_drive_retention_status') === 'pending';
+}
+
+export function retryPendingRetention(): Promise<void> {
+  return driveQueue.run(async (signal) => {
+    await recordingOutcome(async () => applyRetention(await getAuthorizedClient(signal)));
+    const job = readJob();
+    if (job?.state === 'retention_pending' && !isRetentionPending()) {
+      writeJob({ ...job, state: 'succeeded', error_code: undefined });
+    }
+  });
+}
+
+/** Trims the old backups and records how that went. Only a cancellation is thrown. */
+export function trimBackups(drive: DriveClient): Promise<void> {
+  return recordingOutcome(() => applyRetention(drive));
+}
+
+async function recordingOutcome(retention: () => Promise<void>): Promise<void> {
+  const failure = await retention().then(() => undefined, classifyDriveError);
+  if (failure?.code === 'cancelled') throw failure;
+  if (failure?.retryable) return scheduleRetentionRetry();
+  store({
+    google_drive_retention_status: failure ? 'error' : '',
+    google_drive_retention_retry_count: '',
+    google_drive_next_retry_at: '',
+    google_drive_last_error_code: failure?.code ?? '',
+  });
+}
+
+function scheduleRetentionRetry(): void {
+  const count = Number(stored('google_drive_retention_retry_count'));
+  const earlier = Number.isInteger(count) && count > 0 ? count : 0;
+  const wait = Math.min(RETENTION_RETRY_MAX_MS, RETENTION_RETRY_BASE_MS * 2 ** earlier);
+  store({
+    ...RETENTION_OWED,
+    google_drive_retention_retry_count: earlier + 1,
+    google_drive_next_retry_at: new Date(Date.now() + wait).toISOString(),
+  });
+}
+
+/** Keeps the newest automatic backups of this installation, across all its folders. Manual ones are never touched. */
+async function applyRetention(drive: DriveClient): Promise<void> {
+  const limit = retentionFromSettings();
+  const kept: BackupCursor[] = [];
+  let isIncomplete = false;
+  for (const folderId of readOwnedDestinations()) {
+    const automatic = { ...markOf(drive), mirel_backup_kind: 'automatic', mirel_destination_folder_id: folderId };
+    try {
+      for await (const file of listFilesInDestination(drive, folderId, automatic)) {
+        if (!safeId(file.id)) continue;
+        kept.push({ id: file.id, createdAt: createdAtOf(file) });
+        for (const { id } of kept.sort(newestFirst).splice(limit)) await moveToTrash(drive, id);
+      }
+    } catch (error) {
+      if (isMissingDestinationError(error)) continue;
+      const { code, retryable } = classifyDriveError(error);
+      if (!retryable || code === 'retention_pending' || ENDING_CODES.includes(code)) throw error;
+      isIncomplete = true;
+    }
+  }
+  if (isIncomplete) throw new DriveError('retention_pending', true);
+}
+
+async function moveToTrash(drive: DriveClient, fileId: string): Promise<void> {
+  try {
+    await drive.files.update({ fileId, requestBody: { trashed: true }, fields: 'id,trashed' });
+  } catch (error) {
+    const failure = classifyDriveError(error);
+    throw ENDING_CODES.includes(failure.code) ? failure : new DriveError('retention_pending', true);
+  }
+}

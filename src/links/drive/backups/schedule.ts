@@ -1,0 +1,56 @@
+import { replacementBoundary } from '../../../backup/boundary/boundary.ts';
+import { isOfflineMode } from '../../../platform/offline-mode.ts';
+import { isOneOf } from '../../../rules/fields.ts';
+import { isGoogleDriveConfigured } from '../account/prerequisites.ts';
+import { readTokenEnvelope, tokenReadIssue } from '../account/token-store.ts';
+import { backupFrequency, type Frequency } from '../preferences.ts';
+import { driveQueue } from '../queue.ts';
+import { isRevocationUnconfirmed, stored } from '../settings.ts';
+import { runBackup } from './backup-run.ts';
+import type { BackupKind } from './job-record.ts';
+import { isTime, PAUSING_CODES, type PendingUpload, readPendingUpload, storePendingUpload } from './pending-upload.ts';
+import { isRetentionPending, retryPendingRetention } from './retention.ts';
+
+const DAY_MS = 24 * 60 * 60_000;
+const WEEK_MS = 7 * DAY_MS;
+
+/** Does the one thing that is owed first: a pending upload, a pending retention, or a backup that is due. */
+export async function maybeRunScheduled(): Promise<void> {
+  if (mustStandBack() || !isSignedIn()) return;
+  const pending = readPendingUpload();
+  if (pending) return retryUpload(pending);
+  if (isRetentionPending() && !isAhead(stored('google_drive_next_retry_at'))) return retryPendingRetention();
+  // Manual backups do not put an automatic one off.
+  if (isBackupDue(stored('google_drive_last_automatic_backup_at'), backupFrequency())) return backupNow('automatic');
+}
+
+function isBackupDue(lastAt: string, frequency: Frequency): boolean {
+  return !isTime(lastAt) || Date.now() - Date.parse(lastAt) >= (frequency === 'weekly' ? WEEK_MS : DAY_MS);
+}
+
+function mustStandBack(): boolean {
+  return (
+    driveQueue.stopping || !driveQueue.isIdle || replacementBoundary.restoreInvalidationActive() || isOfflineMode()
+  );
+}
+
+function isSignedIn(): boolean {
+  if (!stored('google_drive_account_subject') || isRevocationUnconfirmed() || !isGoogleDriveConfigured()) return false;
+  return Boolean(readTokenEnvelope()?.refresh_token) && !tokenReadIssue();
+}
+
+async function retryUpload(pending: PendingUpload): Promise<void> {
+  if (isRetentionPending()) return backupNow(pending.kind);
+  if (isOneOf(PAUSING_CODES, stored('google_drive_last_error_code'))) return;
+  const retryAt = stored('google_drive_next_retry_at') || pending.next_retry_at;
+  if (!isTime(retryAt)) return storePendingUpload(pending);
+  if (!isAhead(retryAt)) return backupNow(pending.kind);
+}
+
+function backupNow(kind: BackupKind): Promise<void> {
+  return driveQueue.run((signal) => runBackup(signal, kind));
+}
+
+function isAhead(time: string): boolean {
+  return Date.parse(time) > Date.now();
+}

@@ -1,0 +1,71 @@
+import { replacementBoundary } from '../../backup/boundary/boundary.ts';
+import type { DriveLink } from '../../backup/boundary/drive-link.ts';
+import { deleteTokens, forgetTokenReadIssue, readTokenState } from './account/token-store.ts';
+import { clearRestoreJobResult } from './backups/job-record.ts';
+import { reconcilePersistedJob } from './backups/jobs.ts';
+import { maybeRunScheduled } from './backups/schedule.ts';
+import { cleanupStaging, removeAllStagingFiles } from './backups/staging.ts';
+import { driveQueue } from './queue.ts';
+
+const SCHEDULE_CHECK_INTERVAL_MS = 60 * 60_000;
+
+/** The link's life: it picks up what the last run left, and then checks the schedule every hour. */
+class GoogleDriveService {
+  #timers: NodeJS.Timeout[] = [];
+  /** A restore from the command line passes the boundary without a start, and must set off no upload. */
+  #started = false;
+
+  start(): void {
+    if (!driveQueue.reopen()) return;
+    this.#clearTimers();
+    this.#started = true;
+    reconcilePersistedJob();
+    replacementBoundary.recoverDatabaseRestoreInvalidation();
+    if (!replacementBoundary.restoreInvalidationActive()) this.armScheduling();
+  }
+
+  stop(): Promise<void> {
+    this.#clearTimers();
+    return driveQueue.stop();
+  }
+
+  armScheduling(): void {
+    if (!this.#started || driveQueue.stopping || this.#timers.length > 0) return;
+    // A run records its own outcome.
+    const check = () => void maybeRunScheduled().catch(() => {});
+    this.#timers = [setInterval(check, SCHEDULE_CHECK_INTERVAL_MS).unref(), setTimeout(check, 0).unref()];
+    cleanupStaging();
+  }
+
+  /** The timers stay: the first check after the switch is off again picks the work up. */
+  suspendForOfflineMode(): void {
+    driveQueue.abortAll();
+  }
+
+  #clearTimers(): void {
+    for (const timer of this.#timers.splice(0)) clearTimeout(timer);
+    replacementBoundary.cancelRecoveryRetry();
+  }
+}
+
+export const googleDrive = new GoogleDriveService();
+
+export const googleDriveLink: DriveLink = {
+  isBusy: () => driveQueue.isBusy,
+  isStopping: () => driveQueue.stopping,
+  async stopWork() {
+    driveQueue.abortAll();
+    await driveQueue.drained();
+  },
+  // No request to Google outlives its operation, and the operation that is running is the restore itself.
+  settleRequests: async () => driveQueue.refuseWaiting(),
+  readTokenState,
+  removeStagingFiles: removeAllStagingFiles,
+  deleteTokens() {
+    deleteTokens();
+    forgetTokenReadIssue();
+  },
+  removeRestoreResult: clearRestoreJobResult,
+  armScheduling: () => googleDrive.armScheduling(),
+  start: () => googleDrive.start(),
+};
