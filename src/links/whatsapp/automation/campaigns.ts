@@ -1,0 +1,120 @@
+/** The rules that the passing of time fires: whom each one is owed to now, and what it says to them. */
+import type { CustomerRow } from '../../../db/rows/customers.ts';
+import { sql } from '../../../db/sql.ts';
+import { toDbTimestamp } from '../../../db/timestamps.ts';
+import {
+  creatorTag,
+  ruleOf,
+  type Trigger,
+  templateBody,
+  type WhatsAppAutomationConfig,
+} from '../../../rules/whatsapp/automation-config.ts';
+import { celebratedDates, isBirthdayGiftEligible } from '../../../rules/whatsapp/birthday-window.ts';
+import { getRegionalSnapshot } from '../../../shop/settings/regional.ts';
+import { logFailure } from '../log.ts';
+import { ROW_STANDS } from '../messages.ts';
+import { DAY_MS, HOUR_MS } from '../timing.ts';
+import { grantBirthdayGift, revokeBirthdayGift } from './birthday-gift.ts';
+import { CUSTOMER_VISITS, IS_REACHABLE, PAID_BILLS, type Recipient } from './recipients.ts';
+
+const SWEEP_MAX_FAILED_RETRIES = 3;
+const FEEDBACK_LOOK_BACK_MS = 7 * DAY_MS;
+const BIRTHDAY_REPEAT_WINDOW_MS = 300 * DAY_MS;
+
+const MAY_BE_WRITTEN_TO = `${IS_REACHABLE} AND c.phone NOT IN (SELECT phone_e164 FROM whatsapp_blocklist)`;
+
+export interface Offer {
+  readonly templateBody: string | undefined;
+  /** Takes back what the message promises, when it does not go out. Never fails. */
+  withdraw?(): void;
+}
+
+export interface Target {
+  /** Under which a refused recipient is passed over for a while. */
+  readonly key: string;
+  readonly customer: Recipient;
+  readonly billId?: number;
+  /** Called just before the message is written. */
+  offer(): Offer;
+}
+
+export type Campaign = (config: WhatsAppAutomationConfig, time: number) => Target[];
+
+/** The bills or customers that have had the rule's message since `@since`, or for which it has failed too often. */
+function dealtWith(column: 'bill_id' | 'customer_id'): string {
+  return `(SELECT ${column} FROM whatsapp_messages
+    WHERE created_by_user_id = @creator AND queued_at >= @since AND ${column} IS NOT NULL
+    GROUP BY ${column} HAVING SUM(${ROW_STANDS}) > 0 OR SUM(status = 'failed') >= ${SWEEP_MAX_FAILED_RETRIES})`;
+}
+
+function plainOffer(config: WhatsAppAutomationConfig, trigger: Trigger): Offer {
+  return { templateBody: templateBody(config, ruleOf(config, trigger).templateId) };
+}
+
+export const feedbackTargets: Campaign = (config, time) => {
+  const { trigger, delayHours } = ruleOf(config, 'feedback_delay');
+  const due = time - delayHours * HOUR_MS;
+  const rows = sql<Recipient & { billId: number }>(
+    `SELECT p.id AS billId, c.id, c.phone, c.country_code FROM ${PAID_BILLS} p JOIN customers c ON c.id = p.customer_id
+     WHERE p.paid_at BETWEEN @floor AND @due AND ${MAY_BE_WRITTEN_TO} AND p.id NOT IN ${dealtWith('bill_id')}
+     ORDER BY p.paid_at DESC, p.id DESC`,
+  ).all({
+    floor: toDbTimestamp(due - FEEDBACK_LOOK_BACK_MS),
+    due: toDbTimestamp(due),
+    creator: creatorTag(trigger),
+    since: '',
+  });
+  const offer = () => plainOffer(config, trigger);
+  return rows.map(({ billId, ...customer }) => ({ key: `feedback:${billId}`, customer, billId, offer }));
+};
+
+/** A customer who stays away is reminded again only once the last reminder is as old as the absence that fires one. */
+export const winbackTargets: Campaign = (config, time) => {
+  const { trigger, inactiveDays } = ruleOf(config, 'winback');
+  const customers = sql<Recipient>(
+    `SELECT c.id, c.phone, c.country_code FROM ${CUSTOMER_VISITS} v JOIN customers c ON c.id = v.customer_id
+     WHERE v.visits > 0 AND v.last_visit <= @since AND ${MAY_BE_WRITTEN_TO} AND c.id NOT IN ${dealtWith('customer_id')}
+     ORDER BY v.last_visit DESC, c.id`,
+  ).all({ since: toDbTimestamp(time - inactiveDays * DAY_MS), creator: creatorTag(trigger) });
+  const offer = () => plainOffer(config, trigger);
+  return customers.map((customer) => ({ key: `winback:${customer.id}`, customer, offer }));
+};
+
+export const birthdayTargets: Campaign = (config, time) => {
+  const { trigger, birthdayGift } = ruleOf(config, 'birthday');
+  const { timezone } = getRegionalSnapshot();
+  const customers = sql<CustomerRow & { celebrated: string }>(
+    `SELECT c.*, day.value AS celebrated FROM customers c JOIN json_each(@dates) day ON day.key = substr(c.birthday, 6, 5)
+     WHERE ${MAY_BE_WRITTEN_TO} AND c.id NOT IN ${dealtWith('customer_id')} ORDER BY c.id`,
+  ).all({
+    dates: JSON.stringify(Object.fromEntries(celebratedDates(time, timezone))),
+    since: toDbTimestamp(time - BIRTHDAY_REPEAT_WINDOW_MS),
+    creator: creatorTag(trigger),
+  });
+  return customers.map((customer) => {
+    const { id, created_at, birthday_set_at, celebrated } = customer;
+    const getsGift = birthdayGift && isBirthdayGiftEligible(created_at, birthday_set_at, celebrated, timezone);
+    const offer = () => (getsGift && giftOffer(config, id, celebrated.slice(0, 4))) || plainOffer(config, trigger);
+    return { key: `birthday:${id}`, customer, offer };
+  });
+};
+
+/** The gift is on the card before the greeting promises it. */
+function giftOffer(config: WhatsAppAutomationConfig, customerId: string, year: string): Offer | undefined {
+  const greeting = { templateBody: templateBody(config, ruleOf(config, 'birthday').giftTemplateId) };
+  const withdraw = () => {
+    try {
+      revokeBirthdayGift(customerId, year);
+    } catch (error) {
+      logFailure('error', 'birthday_gift_revoke_failed', error, { customerId });
+    }
+  };
+  try {
+    const grant = grantBirthdayGift(customerId, year);
+    if (grant === 'off') return undefined;
+    return grant === 'granted' ? { ...greeting, withdraw } : greeting;
+  } catch (error) {
+    logFailure('error', 'birthday_gift_failed', error, { customerId });
+    return undefined;
+  }
+}

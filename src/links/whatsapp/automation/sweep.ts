@@ -1,0 +1,96 @@
+/** Sends what has come due. Every decision is taken afresh from the message table, so a restart repeats nothing. */
+import { isOneOf } from '../../../rules/fields.ts';
+import { creatorTag, ruleOf, type Trigger } from '../../../rules/whatsapp/automation-config.ts';
+import { isBlocked } from '../blocklist.ts';
+import { logFailure } from '../log.ts';
+import { sendMessage } from '../send.ts';
+import { STOP_REASONS, type WhatsAppSendResult } from '../send-request.ts';
+import { getAutomationConfig } from '../settings.ts';
+import { connectedSocket, isMessagingOn, isWhatsAppTerminal, service } from '../state.ts';
+import { MINUTE_MS } from '../timing.ts';
+import { inDatabase, trackWhatsAppWork } from '../work.ts';
+import {
+  birthdayTargets,
+  type Campaign,
+  feedbackTargets,
+  type Offer,
+  type Target,
+  winbackTargets,
+} from './campaigns.ts';
+import { buildWhatsAppTemplateContext, renderStoreTemplate } from './context.ts';
+import { sendDueDeferredMessages } from './held-messages.ts';
+import { phoneOf } from './recipients.ts';
+
+const MAX_DISPATCHES_PER_STEP = 25;
+const SWEEP_REJECT_COOLDOWN_MS = 30 * MINUTE_MS;
+
+type SweepResult = Record<'feedbackSent' | 'winbackSent' | 'birthdaySent' | 'deferredSent', number>;
+
+let activeSweep: Promise<SweepResult> | undefined;
+
+/** One at a time: a call made while a sweep runs gets that sweep's result. */
+export function runScheduledAutomationSweep(time = Date.now()): Promise<SweepResult> {
+  activeSweep ??= trackWhatsAppWork(
+    sweep(time).finally(() => {
+      activeSweep = undefined;
+    }),
+  );
+  return activeSweep;
+}
+
+async function sweep(time: number): Promise<SweepResult> {
+  const counts = { feedbackSent: 0, winbackSent: 0, birthdaySent: 0, deferredSent: 0 };
+  if (!isMessagingOn() || !connectedSocket()) return counts;
+  for (const [key, until] of service.sweepRecipientCooldownUntil) {
+    if (until <= time) service.sweepRecipientCooldownUntil.delete(key);
+  }
+  const config = await inDatabase(getAutomationConfig);
+  const run = async (trigger: Trigger, targetsOf: Campaign) =>
+    ruleOf(config, trigger).enabled ? sendToTargets(trigger, await inDatabase(() => targetsOf(config, time)), time) : 0;
+
+  try {
+    counts.deferredSent = await sendDueDeferredMessages(time);
+  } catch (error) {
+    logFailure('error', 'deferred_send_failed', error);
+  }
+  counts.feedbackSent = await run('feedback_delay', feedbackTargets);
+  counts.winbackSent = await run('winback', winbackTargets);
+  counts.birthdaySent = await run('birthday', birthdayTargets);
+  return counts;
+}
+
+/** Gives the number of messages handed to WhatsApp. */
+async function sendToTargets(trigger: Trigger, targets: Target[], time: number): Promise<number> {
+  let dispatched = 0;
+  let sent = 0;
+  for (const target of targets) {
+    if (isWhatsAppTerminal() || dispatched >= MAX_DISPATCHES_PER_STEP) break;
+    if (service.sweepRecipientCooldownUntil.has(target.key)) continue;
+    const result = await sendToTarget(trigger, target);
+    if (!result) continue;
+    if (result.ok) sent += 1;
+    if (result.ok || result.messageId) dispatched += 1;
+    else if (isOneOf(STOP_REASONS, result.reason)) break;
+    else service.sweepRecipientCooldownUntil.set(target.key, time + SWEEP_REJECT_COOLDOWN_MS);
+  }
+  return sent;
+}
+
+async function sendToTarget(trigger: Trigger, target: Target): Promise<WhatsAppSendResult | undefined> {
+  const about = { billId: target.billId, customerId: target.customer.id };
+  let offer: Offer | undefined;
+  let result: WhatsAppSendResult | undefined;
+  try {
+    const message = await inDatabase(() => {
+      const phoneE164 = phoneOf(target.customer);
+      if (!phoneE164 || isBlocked(phoneE164)) return undefined;
+      offer = target.offer();
+      return { phoneE164, body: renderStoreTemplate(offer.templateBody, buildWhatsAppTemplateContext(about)) };
+    });
+    if (message?.body)
+      result = await sendMessage({ ...message, ...about, kind: 'auto_followup', userId: creatorTag(trigger) });
+    return result;
+  } finally {
+    if (!result?.ok) await inDatabase(() => offer?.withdraw?.());
+  }
+}

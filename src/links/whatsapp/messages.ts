@@ -1,0 +1,114 @@
+/** The message table: a row is a message's history, its delivery status and the ground of every limit. */
+import type { WhatsappMessageRow } from '../../db/rows/outboxes.ts';
+import { insertRow, sql, sqlValue, updateRow } from '../../db/sql.ts';
+import { now, toDbTimestamp } from '../../db/timestamps.ts';
+import { isOneOf } from '../../rules/fields.ts';
+import { MINUTE_MS } from './timing.ts';
+
+export const REPORT_MESSAGE_KINDS = ['z_report', 'daily_sales_report'] as const;
+
+const ACK_TIMEOUT_MS = 5 * MINUTE_MS;
+const ACK_TIMEOUT_ERROR = 'WhatsApp never confirmed this message; it may still have been delivered.';
+const SEND_TIMEOUT_ERROR = 'The message was not handed to WhatsApp in time.';
+
+const IS_PENDING = "status IN ('queued', 'seen', 'typing')";
+
+/** A message that was handed over and merely never confirmed may have arrived, so it is not sent again. */
+export const ROW_STANDS = `(status != 'failed' OR error IS '${ACK_TIMEOUT_ERROR}')`;
+
+/** In the order in which a message reaches them. */
+export const ACKNOWLEDGED_STATUSES = ['sent', 'delivered', 'read'] as const;
+
+/** The kind may come from a request; the table's own check refuses an unknown one. */
+type NewMessage = Pick<WhatsappMessageRow, 'phone_e164' | 'direction' | 'status' | 'body'> & {
+  kind: string;
+} & Partial<Pick<WhatsappMessageRow, 'bill_id' | 'customer_id' | 'external_message_id' | 'created_by_user_id'>>;
+
+export function isReportMessageKind(kind: string): boolean {
+  return isOneOf(REPORT_MESSAGE_KINDS, kind);
+}
+
+export function recordMessageRow(message: NewMessage): number {
+  return insertRow('whatsapp_messages', { ...message, queued_at: now() });
+}
+
+export function updateMessageRow(id: number, changes: Partial<WhatsappMessageRow>): void {
+  updateRow<WhatsappMessageRow>('whatsapp_messages', id, changes);
+}
+
+export function findMessage(id: number, direction: WhatsappMessageRow['direction']): WhatsappMessageRow | undefined {
+  return sql<WhatsappMessageRow>('SELECT * FROM whatsapp_messages WHERE id = ? AND direction = ?').get(id, direction);
+}
+
+/** The column has no index, but receipts are for recent messages and the search runs backward. */
+export function findMessageByExternalId(externalId: string): WhatsappMessageRow | undefined {
+  return sql<WhatsappMessageRow>(
+    'SELECT * FROM whatsapp_messages WHERE external_message_id = ? ORDER BY id DESC LIMIT 1',
+  ).get(externalId);
+}
+
+/** Receipts may arrive out of order: one never lowers a row, and each vouches for the steps before it. */
+export function advanceStatus(row: WhatsappMessageRow, acknowledged: (typeof ACKNOWLEDGED_STATUSES)[number]): void {
+  const rankOf = (status: string) =>
+    isOneOf(ACKNOWLEDGED_STATUSES, status) ? ACKNOWLEDGED_STATUSES.indexOf(status) : -1;
+  const changes: Partial<WhatsappMessageRow> = row.error === ACK_TIMEOUT_ERROR ? { error: null, failed_at: null } : {};
+  changes.status = rankOf(row.status) > rankOf(acknowledged) ? row.status : acknowledged;
+  for (const step of ACKNOWLEDGED_STATUSES.slice(0, rankOf(acknowledged) + 1)) {
+    changes[`${step}_at`] = row[`${step}_at`] ?? now();
+  }
+  updateMessageRow(row.id, changes);
+}
+
+/** Fails the outbound messages that have made no progress since before the cut-off, and counts them. */
+export function sweepUnacknowledgedMessages(cutoff = Date.now() - ACK_TIMEOUT_MS): number {
+  return sql(
+    `UPDATE whatsapp_messages
+     SET status = 'failed', failed_at = ?, error = CASE WHEN external_message_id IS NULL THEN ? ELSE ? END
+     WHERE direction = 'outbound' AND ${IS_PENDING} AND COALESCE(typing_at, seen_at, queued_at) < ?`,
+  ).run(now(), SEND_TIMEOUT_ERROR, ACK_TIMEOUT_ERROR, toDbTimestamp(cutoff)).changes;
+}
+
+/** Starts a failed row over. Of two concurrent claims only one is true. */
+export function claimFailedMessage(id: number): boolean {
+  const claim = sql(
+    `UPDATE whatsapp_messages SET status = 'queued', queued_at = ?,
+       error = NULL, failed_at = NULL, external_message_id = NULL, seen_at = NULL, typing_at = NULL
+     WHERE id = ? AND direction = 'outbound' AND status = 'failed'`,
+  );
+  return claim.run(now(), id).changes > 0;
+}
+
+/** Leaves alone a row that has been acknowledged or has failed already. */
+export function failPendingMessage(id: number, error: string): void {
+  const fail = `UPDATE whatsapp_messages SET status = 'failed', error = ?, failed_at = ? WHERE id = ? AND ${IS_PENDING}`;
+  sql(fail).run(error, now(), id);
+}
+
+/** With no `since`, at any time. */
+export function hasInboundMessage(phoneE164: string, since = ''): boolean {
+  return exists("phone_e164 = ? AND queued_at >= ? AND direction = 'inbound'", phoneE164, since);
+}
+
+export function hasRuleMessageForBill(billId: number, creator: string): boolean {
+  return exists(`bill_id = ? AND created_by_user_id = ? AND ${ROW_STANDS}`, billId, creator);
+}
+
+export function hasRuleMessageToPhone(phoneE164: string, creator: string, since: string): boolean {
+  return exists(
+    `phone_e164 = ? AND queued_at >= ? AND created_by_user_id = ? AND ${ROW_STANDS}`,
+    phoneE164,
+    since,
+    creator,
+  );
+}
+
+/** The checks of a split order are one visit. */
+export function hasNthVisitMessageForOrder(billId: number, orderId: number, customerId: string): boolean {
+  const creator = 'rule:nth_visit';
+  const ofOrder = `bill_id IN (SELECT id FROM bills WHERE order_id = ?) AND customer_id = ? AND created_by_user_id = ?`;
+  return hasRuleMessageForBill(billId, creator) || exists(`${ofOrder} AND ${ROW_STANDS}`, orderId, customerId, creator);
+}
+
+function exists(condition: string, ...values: (string | number)[]): boolean {
+  return sqlValue<1>(`SELECT 1 FROM whatsapp_messages WHERE ${condition} LIMIT 1`).get(...values) !== undefined;
+}

@@ -1,0 +1,80 @@
+/** Reports hold the store's takings, so their messages and their recipient need more than the WhatsApp rights. */
+import { type Fields, fieldsOf, isList } from '../../rules/fields.ts';
+import type { PermissionId } from '../../rules/permissions.ts';
+import { refuse } from '../../rules/refusal.ts';
+import {
+  resolveWhatsAppRuleTrigger,
+  ruleOf,
+  type WhatsAppAutomationConfig,
+} from '../../rules/whatsapp/automation-config.ts';
+import { parseStorePhone } from '../../shop/customers/records.ts';
+import { hasPermission } from '../../shop/identity/authorization.ts';
+import type { RequestUser } from '../../shop/identity/request-user.ts';
+import { isReportMessageKind } from './messages.ts';
+import { getAutomationConfig, saveAutomationConfig } from './settings.ts';
+
+const Z_TRIGGER = 'z_report_day_close';
+
+interface ZDelivery {
+  readonly enabled: boolean;
+  readonly recipientPhone: string;
+}
+
+export function assertMaySendKind(user: RequestUser, kind: string): void {
+  if (isReportMessageKind(kind)) assertPermission(user, 'reports.view');
+  if (kind === 'daily_sales_report') assertPermission(user, 'reports.daily-sales.export');
+}
+
+export function automationConfigFor(user: RequestUser): WhatsAppAutomationConfig {
+  const config = getAutomationConfig();
+  if (hasPermission(user.userId, 'reports.view')) return config;
+  const rules = config.rules.map((rule) => (rule.trigger === Z_TRIGGER ? { ...rule, recipientPhone: '' } : rule));
+  return { ...config, rules };
+}
+
+/** Anyone may send the Z rule back as it stands; only an owner who can see reports changes anything in it. */
+export function saveAutomationConfigAs(user: RequestUser, patch: Fields): WhatsAppAutomationConfig {
+  if (!isList(patch.rules)) return saveAutomationConfig(patch);
+  const stored = ruleOf(getAutomationConfig(), Z_TRIGGER);
+  const isZRule = (rule: unknown) => resolveWhatsAppRuleTrigger(rule) === Z_TRIGGER;
+  const [sent] = patch.rules
+    .filter(isZRule)
+    .map(fieldsOf)
+    .map((rule) => ({ ...rule, ...readZDelivery(rule, stored, user) }));
+
+  const mayChange = user.role === 'owner' && hasPermission(user.userId, 'reports.view');
+  const zRule = mayChange && sent ? sent : stored;
+  return saveAutomationConfig({ ...patch, rules: [zRule, ...patch.rules.filter((rule) => !isZRule(rule))] });
+}
+
+function readZDelivery(rule: Fields, stored: ZDelivery, user: RequestUser): ZDelivery {
+  const enabled = typeof rule.enabled === 'boolean' ? rule.enabled : stored.enabled;
+  const typed = typeof rule.recipientPhone === 'string' ? rule.recipientPhone.trim() : stored.recipientPhone;
+  const recipientPhone = typed && parseStorePhone(typed)?.e164;
+  if (recipientPhone === undefined) {
+    if (typed !== stored.recipientPhone) assertMayChangeZDelivery(user);
+    refuse(400, 'Valid recipient phone in E.164 format is required', { reason: 'invalid_phone' });
+  }
+  if (enabled !== stored.enabled || recipientPhone !== stored.recipientPhone) assertMayChangeZDelivery(user);
+  if (enabled && !recipientPhone) {
+    refuse(400, 'Recipient phone is required when automatic Z-report delivery is enabled', {
+      reason: 'phone_required',
+    });
+  }
+  return { enabled, recipientPhone };
+}
+
+function assertMayChangeZDelivery(user: RequestUser): void {
+  if (user.role !== 'owner') {
+    refuse(403, 'Only the store owner can configure automatic Z-report delivery', {
+      reason: 'owner_required',
+      code: 'PERMISSION_DENIED',
+    });
+  }
+  assertPermission(user, 'reports.view');
+}
+
+function assertPermission({ userId }: RequestUser, required: PermissionId): void {
+  if (!hasPermission(userId, required))
+    refuse(403, 'Insufficient permissions', { required, code: 'PERMISSION_DENIED' });
+}
