@@ -6,7 +6,7 @@ const outdir = process.argv[2] ?? 'dist';
 
 rmSync(outdir, { recursive: true, force: true });
 await build({
-  entryPoints: { server: 'src/server.ts' },
+  entryPoints: { server: 'src/server.ts', desktop: 'src/desktop/main.ts' },
   outdir,
   bundle: true,
   splitting: true,
@@ -16,5 +16,20 @@ await build({
   packages: 'external',
   charset: 'utf8',
   sourcemap: true,
+  logLevel: 'warning',
+});
+
+// A sandboxed bridge script can load nothing but Electron, and only as CommonJS, so each is one closed file.
+await build({
+  entryPoints: {
+    preload: 'src/desktop/preload/main-window.ts',
+    'raster-preload': 'src/desktop/preload/raster-window.ts',
+  },
+  outdir,
+  outExtension: { '.js': '.cjs' },
+  bundle: true,
+  format: 'cjs',
+  platform: 'browser',
+  external: ['electron'],
   logLevel: 'warning',
 });

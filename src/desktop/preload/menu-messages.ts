@@ -1,0 +1,30 @@
+/** What the application menu can ask of the page. None of these carries a payload. */
+export const MENU_MESSAGES = [
+  'new-order',
+  'quick-search',
+  'backup-database',
+  'menu-restore-from-file',
+  'menu-db-health-check',
+  'menu-db-initialize',
+  'menu-master-pin',
+  'go-pos',
+  'go-dashboard',
+  'go-orders',
+  'go-kds',
+  'go-tables',
+  'go-products',
+  'go-inventory',
+  'go-customers',
+  'go-staff',
+  'view-orders',
+  'report-daily',
+  'report-sales',
+  'report-x',
+  'report-z',
+  'settings-business',
+  'settings-tax',
+  'settings-printer',
+  'settings-kitchen',
+] as const;
+
+export type MenuMessage = (typeof MENU_MESSAGES)[number];

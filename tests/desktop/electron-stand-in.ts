@@ -1,0 +1,197 @@
+/** As much of Electron as the desktop application uses, with a record of what was asked of it. */
+import { randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { MenuItemConstructorOptions as MenuEntry } from 'electron';
+import { vi } from 'vitest';
+import { keyFileStorage } from '../../src/platform/key-file-storage.ts';
+import type { Json } from '../support/client.ts';
+
+export const frameAt = (url: string) => ({ url, frameToken: randomUUID(), detached: false });
+
+/** Emits an event that its listeners can cancel, and says whether one did. */
+export function isPrevented(emitter: EventEmitter, name: string, ...args: unknown[]): boolean {
+  const preventDefault = vi.fn();
+  emitter.emit(name, { preventDefault }, ...args);
+  return preventDefault.mock.calls.length > 0;
+}
+
+const newSession = () =>
+  Object.assign(new EventEmitter(), { setDevicePermissionHandler: vi.fn(), webRequest: { onBeforeRequest: vi.fn() } });
+
+export class Page extends EventEmitter {
+  mainFrame = frameAt('');
+  /** The listeners of the document, for messages from the process. */
+  inbox = new EventEmitter();
+  openWindow: (request: { url: string }) => Json = () => ({ action: 'allow' });
+  focus = vi.fn();
+  printToPDF = vi.fn(async () => Buffer.from('%PDF'));
+  getURL = () => this.mainFrame.url;
+  send = (channel: string, ...payload: unknown[]) => this.inbox.emit(channel, { sender: 'the process' }, ...payload);
+
+  constructor(readonly session: ReturnType<typeof newSession>) {
+    super();
+  }
+
+  setWindowOpenHandler(handler: Page['openWindow']): void {
+    this.openWindow = handler;
+  }
+
+  /** A new document takes the place of the old one. */
+  navigate(url = this.getURL()): void {
+    this.emit('did-start-navigation', { isMainFrame: true, isSameDocument: false });
+    this.mainFrame = frameAt(url);
+    this.inbox = new EventEmitter();
+  }
+}
+
+interface Setting {
+  dataDir: string;
+  isPackaged: boolean;
+  hasLock: boolean;
+}
+
+export function createElectron({ dataDir, isPackaged, hasLock }: Setting) {
+  const windows: BrowserWindow[] = [];
+  const sharedSession = newSession();
+  const handlers = new Map<string, (event: unknown, ...args: unknown[]) => unknown>();
+  const trays: Tray[] = [];
+  const popups: { labels: unknown[]; x: number; y: number }[] = [];
+  const events = new EventEmitter();
+  const next = (name: string) => new Promise<Json>((resolve) => events.once(name, resolve));
+  const ready = next('ready');
+
+  const app = Object.assign(new EventEmitter(), {
+    isPackaged,
+    commandLine: { appendSwitch: vi.fn(), hasSwitch: () => false },
+    getName: () => 'mirel',
+    getVersion: () => '2.4.7',
+    getAppPath: () => process.cwd(),
+    getPath: (name: string) => join(dataDir, name),
+    setPath: vi.fn(),
+    getLocale: () => 'en-US',
+    getLocaleCountryCode: () => 'US',
+    requestSingleInstanceLock: () => hasLock,
+    whenReady: () => ready,
+    focus: vi.fn(),
+    relaunch: vi.fn(),
+    exit: (code: number) => events.emit('exit', code),
+    quit: vi.fn(() => {
+      app.emit('before-quit');
+      for (const window of windows) if (!window.isDestroyed()) window.close();
+      if (windows.every((window) => window.isDestroyed()) && !isPrevented(app, 'will-quit')) app.exit(0);
+    }),
+  });
+
+  class BrowserWindow extends EventEmitter {
+    static fromWebContents = (page: Page) => windows.find((window) => window.webContents === page) ?? null;
+    readonly webContents: Page;
+    readonly state = { visible: false, destroyed: false, maximized: false, fullScreen: false };
+    focus = vi.fn();
+    setSize = vi.fn();
+    setAlwaysOnTop = vi.fn();
+    setBackgroundColor = vi.fn();
+    loadURL = vi.fn(async (url: string) => {
+      this.webContents.navigate(url);
+      events.emit('load', this);
+    });
+
+    constructor(readonly options: Json) {
+      super();
+      this.webContents = new Page(options.webPreferences?.partition ? newSession() : sharedSession);
+      windows.push(this);
+    }
+
+    setTitleBarOverlay(): void {}
+    getSize = () => [1400, 900];
+    isDestroyed = () => this.state.destroyed;
+    isVisible = () => this.state.visible;
+    isMinimized = () => false;
+    isMaximized = () => this.state.maximized;
+    isFullScreen = () => this.state.fullScreen;
+    show = () => this.change({ visible: true }, 'show');
+    hide = () => this.change({ visible: false }, 'hide');
+    maximize = () => this.change({ maximized: true }, 'maximize');
+    unmaximize = () => this.change({ maximized: false }, 'unmaximize');
+    setFullScreen = (fullScreen: boolean) =>
+      this.change({ fullScreen }, `${fullScreen ? 'enter' : 'leave'}-full-screen`);
+
+    close(): void {
+      if (!isPrevented(this, 'close')) this.change({ destroyed: true, visible: false }, 'closed');
+    }
+
+    destroy(): void {
+      this.change({ destroyed: true, visible: false }, 'closed');
+      if (windows.every((window) => window.isDestroyed())) app.emit('window-all-closed');
+    }
+
+    private change(changes: object, event: string): void {
+      Object.assign(this.state, changes);
+      this.emit(event);
+    }
+  }
+
+  class Menu {
+    static installed: Menu | null = null;
+    static getApplicationMenu = () => Menu.installed;
+    static buildFromTemplate = (template: MenuEntry[]): Menu => new Menu(template);
+    static setApplicationMenu(menu: Menu): void {
+      Menu.installed = menu;
+    }
+
+    readonly items: Json[];
+
+    constructor(template: MenuEntry[]) {
+      this.items = template.map((entry) => ({
+        ...entry,
+        submenu: Array.isArray(entry.submenu) ? new Menu(entry.submenu) : entry.submenu,
+      }));
+    }
+
+    item = (label: string) => this.items.find((item) => item.label === label);
+    popup = ({ x, y }: Json) => popups.push({ labels: this.items.map((item) => item.label), x, y });
+  }
+
+  class Tray extends EventEmitter {
+    setToolTip = vi.fn();
+    setContextMenu = vi.fn<(menu: Menu) => void>();
+    destroy = vi.fn();
+
+    constructor() {
+      super();
+      trays.push(this);
+    }
+  }
+
+  const ipcMain = Object.assign(new EventEmitter(), {
+    handle(channel: string, handler: (event: unknown, ...args: unknown[]) => unknown): void {
+      if (handlers.has(channel)) throw new Error(`A second handler for ${channel}`);
+      handlers.set(channel, handler);
+    },
+  });
+
+  const exported = {
+    app,
+    BrowserWindow,
+    Menu,
+    Tray,
+    ipcMain,
+    dialog: {
+      showMessageBox: vi.fn(async (_options: Json) => ({ response: 0 })),
+      showOpenDialog: vi.fn(async (): Promise<Json> => ({ canceled: true, filePaths: [] })),
+      showSaveDialog: vi.fn(async (_options: Json) => ({ canceled: true, filePath: '' })),
+      showErrorBox: vi.fn(),
+    },
+    nativeImage: { createFromPath: (path: string) => ({ isEmpty: () => !existsSync(path), resize: () => ({}) }) },
+    nativeTheme: { shouldUseDarkColors: false },
+    powerMonitor: new EventEmitter(),
+    safeStorage: keyFileStorage(join(dataDir, 'keyring')),
+    shell: { openExternal: vi.fn(async (_url: string) => {}), showItemInFolder: vi.fn() },
+  };
+
+  const becomeReady = () => events.emit('ready');
+  return { ...exported, exported, windows, trays, popups, handlers, next, becomeReady, exitCode: next('exit') };
+}
+
+export type FakeElectron = ReturnType<typeof createElectron>;

@@ -1,0 +1,227 @@
+import { once } from 'node:events';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import type { Json } from '../support/client.ts';
+import { emptyFolder } from '../support/process.ts';
+import { loadDesktop, settle, startDesktop } from './desktop.ts';
+import type { FakeElectron } from './electron-stand-in.ts';
+
+const ATTEMPT_FLAG = '--mirel-runtime-relaunch-attempt';
+const argv = ['mirel', '--kiosk'];
+
+function newest(electron: FakeElectron) {
+  const window = electron.windows.at(-1);
+  if (!window) throw new Error('No window has been made');
+  return window;
+}
+
+describe('start and quit', () => {
+  it('leaves with 0 and opens nothing when another instance has the lock', async () => {
+    const { electron, dataDir } = await loadDesktop({ hasLock: false });
+    electron.becomeReady();
+    expect(await electron.exitCode).toBe(0);
+    await settle();
+    expect(existsSync(join(dataDir, 'mirel.db'))).toBe(false);
+  });
+
+  it('says why it cannot start, and leaves with 1', async () => {
+    const dataDir = emptyFolder();
+    writeFileSync(join(dataDir, 'mirel.db'), 'This is no database, though it is long enough to be read as one.');
+    const { electron } = await loadDesktop({ dataDir });
+    electron.becomeReady();
+    expect(await electron.exitCode).toBe(1);
+    expect(electron.dialog.showErrorBox).toHaveBeenCalledWith('Initialization Error', expect.any(String));
+    expect(electron.windows).toEqual([]);
+  });
+
+  it('makes one sandboxed window for early activations, and shuts down before the tray’s quit ends it', async () => {
+    const { electron, sql } = await loadDesktop({ isPackaged: false });
+    electron.nativeTheme.shouldUseDarkColors = true;
+    const opened = electron.next('load');
+    electron.app.emit('activate');
+    electron.becomeReady();
+    await settle();
+    electron.app.emit('second-instance');
+    expect((await opened).options).toMatchObject({
+      show: false,
+      titleBarOverlay: { color: '#0f0f0f', symbolColor: '#fafafa', height: 40 },
+      webPreferences: { sandbox: true, contextIsolation: true, nodeIntegration: false },
+    });
+    await settle();
+    expect(electron.windows).toHaveLength(1);
+    expect(electron.Menu.installed?.item('Developer')).toBeDefined();
+
+    const [tray] = electron.trays;
+    tray?.setContextMenu.mock.lastCall?.[0].item('Quit').click();
+    expect(electron.app.quit).not.toHaveBeenCalled();
+    vi.advanceTimersByTime(100);
+    expect(await electron.exitCode).toBe(0);
+    expect(tray?.destroy).toHaveBeenCalledOnce();
+    expect(() => sql('SELECT 1').get()).toThrow();
+  });
+
+  it('keeps the native menu and stays alive without a window on macOS', async () => {
+    const { electron, window, bridge } = await startDesktop({ process: { platform: 'darwin', mas: true } });
+    expect(await bridge.getApplicationMenu()).toEqual({ entries: [] });
+    expect(await bridge.getUpdateStatus()).toMatchObject({ status: 'store-managed' });
+    expect(electron.Menu.installed?.item('Help').submenu.items).toMatchObject([{ label: 'Open Logs Folder' }]);
+
+    window.destroy();
+    electron.app.emit('activate');
+    expect(electron.app.quit).not.toHaveBeenCalled();
+    expect(electron.windows).toHaveLength(2);
+  });
+});
+
+describe('activation', () => {
+  it('brings the window back during a backup, and repaints it after sleep', async () => {
+    const { electron, window, bridge } = await startDesktop();
+    const { withDatabaseMaintenanceLock } = await import('../../src/db/admission.ts');
+    await bridge.windowReady({ epoch: (await bridge.getStatus()).titleBarEpoch });
+    window.close();
+
+    await withDatabaseMaintenanceLock(async () => {
+      electron.app.emit('second-instance');
+      await once(window, 'show');
+    });
+    electron.powerMonitor.emit('resume');
+    vi.advanceTimersByTime(1000);
+    expect(window.setSize.mock.calls.join(' ')).toBe('1401,900 1400,900');
+  });
+
+  it('relaunches when a listener does not answer', async () => {
+    const { electron } = await startDesktop({ process: { argv: [...argv, ATTEMPT_FLAG] } });
+    const { setBoundPort } = await import('../../src/platform/ports.ts');
+    setBoundPort('kds', 1);
+    electron.app.emit('activate');
+    expect(await electron.exitCode).toBe(0);
+    expect(electron.app.relaunch.mock.calls).toEqual([[{ args: ['--kiosk', ATTEMPT_FLAG] }]]);
+  });
+
+  it('gives up with a dialog when a relaunched process fails before it was ready', async () => {
+    const { electron } = await loadDesktop({ process: { argv: [...argv, ATTEMPT_FLAG] } });
+    const { runtime } = await import('../../src/app/runtime.ts');
+    runtime.state = 'failed';
+    electron.app.emit('activate');
+
+    expect(await electron.exitCode).toBe(0);
+    const [[stuck], [thanks]]: Json = electron.dialog.showMessageBox.mock.calls;
+    expect(stuck.detail).toContain('Reason: activation-runtime-unavailable-failed\nServer: stopped | KDS: stopped');
+    expect(thanks.message).toMatch(/^Diagnostic captured/);
+    expect(electron.app.relaunch).not.toHaveBeenCalled();
+  });
+});
+
+describe('recovery', () => {
+  it('retries a load ten times, replaces the window once, then relaunches', async () => {
+    const { electron, window } = await startDesktop({ process: { argv } });
+    const fail = (code = -102, isMainFrame = true) =>
+      newest(electron).webContents.emit('did-fail-load', {}, code, 'refused', '', isMainFrame);
+    fail(-3);
+    fail(-102, false);
+    fail();
+    window.webContents.emit('did-finish-load');
+    vi.advanceTimersByTime(2000);
+    expect(window.loadURL).toHaveBeenCalledOnce();
+
+    for (const [index, delay] of [375, 562, 843, 1265, 1898, 2000, 2000, 2000, 2000, 2000].entries()) {
+      fail();
+      vi.advanceTimersByTime(delay - 1);
+      expect(window.loadURL).toHaveBeenCalledTimes(index + 1);
+      vi.advanceTimersByTime(1);
+      expect(window.loadURL).toHaveBeenCalledTimes(index + 2);
+    }
+    fail();
+    expect(electron.windows.map((each) => each.isDestroyed())).toEqual([true, false]);
+    expect(electron.app.quit).not.toHaveBeenCalled();
+
+    newest(electron).webContents.navigate('chrome-error://chromewebdata/');
+    newest(electron).webContents.emit('did-finish-load');
+    vi.advanceTimersByTime(10_000);
+    expect(await electron.exitCode).toBe(0);
+    expect(electron.app.relaunch.mock.calls).toEqual([[{ args: ['--kiosk', ATTEMPT_FLAG] }]]);
+  });
+
+  it('replaces a crashed page, and gives up the GPU when it crashes again within half a minute', async () => {
+    const { electron } = await startDesktop({ process: { argv } });
+    async function crashAfter(uptime: number, reason = 'crashed') {
+      const page = newest(electron).webContents;
+      page.emit('did-finish-load');
+      vi.advanceTimersByTime(uptime);
+      page.emit('render-process-gone', {}, { reason });
+      await settle();
+    }
+    await crashAfter(0, 'clean-exit');
+    await crashAfter(0);
+    await crashAfter(30_000);
+    expect(electron.windows).toHaveLength(3);
+    expect(electron.app.quit).not.toHaveBeenCalled();
+
+    await crashAfter(29_999);
+    expect(await electron.exitCode).toBe(0);
+    expect(electron.app.relaunch.mock.calls).toEqual([[{ args: ['--kiosk', '--disable-gpu', ATTEMPT_FLAG] }]]);
+  });
+
+  it('relaunches once, without the GPU, when its process dies', async () => {
+    const { electron } = await startDesktop({ isPackaged: false, process: { argv: ['electron', '.'] } });
+    const gone = (type: string, reason: string) => electron.app.emit('child-process-gone', {}, { type, reason });
+    const { runtime } = await import('../../src/app/runtime.ts');
+    gone('GPU', 'clean-exit');
+    gone('Utility', 'crashed');
+    expect(runtime.state).toBe('ready');
+    gone('GPU', 'crashed');
+    gone('GPU', 'crashed');
+
+    await electron.exitCode;
+    expect(electron.app.relaunch.mock.calls).toEqual([
+      [{ execPath: process.execPath, args: [process.cwd(), '--disable-gpu', ATTEMPT_FLAG] }],
+    ]);
+  });
+
+  it.each([
+    ['44.1.0', false],
+    ['45.0.0\n', true],
+  ])('finds the render caches of version %j and keeps them: %s', async (previous, isKept) => {
+    const dataDir = emptyFolder();
+    mkdirSync(join(dataDir, 'GPUCache'));
+    writeFileSync(join(dataDir, '.runtime-version'), previous);
+    await startDesktop({ dataDir });
+    expect(existsSync(join(dataDir, 'GPUCache'))).toBe(isKept);
+    expect(readFileSync(join(dataDir, '.runtime-version'), 'utf8')).toBe('45.0.0');
+  });
+});
+
+it('asks once for a USB printer, and after a restart remembers only one with a serial number', async () => {
+  const { electron, window, dataDir } = await startDesktop();
+  const { registerUsbDevicePermissions } = await import('../../src/desktop/windows/usb-approvals.ts');
+  const session: Json = window.webContents.session;
+  const pos = window.webContents.getURL();
+  const { showMessageBox } = electron.dialog;
+  const plain = { deviceId: 'p', vendorId: 1208, productId: 514 };
+  const numbered = { ...plain, deviceId: 'n', serialNumber: 'A1', productName: 'T80', manufacturerName: 'Acme' };
+  const select = (device: object, origin = pos) =>
+    new Promise((answer) => {
+      session.emit('select-usb-device', { preventDefault() {} }, { frame: { origin }, deviceList: [device] }, answer);
+    });
+  const mayUse = (device: object, origin = pos) =>
+    session.setDevicePermissionHandler.mock.lastCall[0]({ deviceType: 'usb', origin, device });
+
+  showMessageBox.mockResolvedValueOnce({ response: 1 });
+  expect([await select(plain), await select(plain, 'http://other.invalid'), mayUse(plain)]).toEqual([
+    undefined,
+    undefined,
+    false,
+  ]);
+  expect([await select(plain), await select(plain), await select(numbered)]).toEqual(['p', 'p', 'n']);
+  expect(showMessageBox.mock.calls.map(([box]) => box.detail)).toEqual([
+    'USB device 04b8:0202',
+    'USB device 04b8:0202',
+    'T80 (Acme)',
+  ]);
+  expect([mayUse(plain), mayUse(plain, 'http://other.invalid')]).toEqual([true, false]);
+  expect(readFileSync(join(dataDir, 'usb-printer-approvals.json'), 'utf8')).toBe('["1208:514:A1"]');
+
+  registerUsbDevicePermissions(session, pos);
+  expect([mayUse(plain), mayUse({ ...numbered, deviceId: 'new' })]).toEqual([false, true]);
+});
