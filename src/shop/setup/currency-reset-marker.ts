@@ -16,6 +16,12 @@ export function getPendingCurrencyReset(): PendingCurrencyReset | null {
   return complete ? { country, currency, timezone } : null;
 }
 
+export function markPendingCurrencyReset({ country, currency, timezone }: PendingCurrencyReset): void {
+  sql('CREATE TABLE IF NOT EXISTS _mirel_meta (key TEXT PRIMARY KEY, value TEXT)').run();
+  const marker = JSON.stringify({ country, currency, timezone });
+  sql('INSERT OR REPLACE INTO _mirel_meta (key, value) VALUES (?, ?)').run(MARKER_KEY, marker);
+}
+
 export function clearPendingCurrencyReset(): void {
   sql('DELETE FROM _mirel_meta WHERE key = ?').run(MARKER_KEY);
 }

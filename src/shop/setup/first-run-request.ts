@@ -2,11 +2,11 @@ import { type CountryProfile, getCountryByCode } from '../../rules/countries.ts'
 import { isMasterPinFormat, isStaffPin, isValidEmail, normalizeEmail, pinText } from '../../rules/credentials.ts';
 import { normalizeSupportedCurrencyCode } from '../../rules/currencies.ts';
 import { type Fields, isOneOf, toText } from '../../rules/fields.ts';
-import { normalizeOptionalPhone } from '../../rules/phones.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { isValidTimeZone } from '../../rules/time-zones.ts';
 import { isMasterPinAvailable } from '../identity/master-pin.ts';
 import { readNewPassword } from '../identity/password-change.ts';
+import { readBusinessPhone } from '../settings/store-profile.ts';
 
 const VALID_BUSINESS_TYPES = ['restaurant'] as const;
 const VALID_SETUP_PROFILES = ['empty', 'express', 'demo'] as const;
@@ -32,9 +32,8 @@ function readRegion(body: Fields) {
   const { currency: givenCurrency = country.currency, timezone = country.timezone } = body;
   const currency = normalizeSupportedCurrencyCode(givenCurrency) ?? refuse(400, 'Invalid currency');
   if (!isValidTimeZone(timezone)) throw new Refusal(400, 'Invalid timezone');
-  const phone = normalizeOptionalPhone(firstText(body.business_phone, body.phone), country.code);
-  if (!phone.valid) throw new Refusal(400, phone.error);
-  return { country, currency, timezone, phone: phone.e164 ?? '' };
+  const phone = readBusinessPhone(firstText(body.business_phone, body.phone), country.code);
+  return { country, currency, timezone, phone };
 }
 
 function readCountry(code: unknown): CountryProfile {

@@ -1,11 +1,11 @@
-import { DEFAULT_CLOUD_SERVER_URL } from '../../db/cloud-defaults.ts';
 import { getSettingValue } from '../../db/settings-store.ts';
-import { type Fields, isOneOf } from '../../rules/fields.ts';
+import { DEFAULT_CLOUD_SERVER_URL } from '../../platform/maker-services.ts';
+import { parseProductAnalyticsLevel } from '../../rules/analytics/levels.ts';
+import type { Fields } from '../../rules/fields.ts';
 import { countryConfirmationPatch, deriveCurrencySymbol } from '../settings/regional.ts';
+import { readInstagramHandle } from '../settings/store-profile.ts';
 import { firstText, type SetupRequest } from './first-run-request.ts';
 
-const MAX_INSTAGRAM_HANDLE_LENGTH = 100;
-const ANALYTICS_LEVELS = ['full', 'anonymous', 'off'];
 const TELEMETRY_SCOPE = 'usage_stats,country,app_version,platform,session_duration,feature_usage,error_diagnostics';
 
 /** The settings of a new store. An undefined one is not written. What the request did not check is taken from `body`. */
@@ -13,7 +13,7 @@ export function firstRunSettings(request: SetupRequest, body: Fields): Fields {
   const { country, currency, phone, serviceModel } = request;
   const address = firstText(body.business_address, body.address);
   const tableService = serviceModel === 'finedine';
-  const level = body.product_analytics_level;
+  const level = parseProductAnalyticsLevel(body.product_analytics_level);
   return {
     business_name: firstText(body.store_name, body.business_name) || 'Store',
     business_type: request.businessType,
@@ -26,7 +26,7 @@ export function firstRunSettings(request: SetupRequest, body: Fields): Fields {
     business_phone: phone,
     address,
     phone,
-    instagram_handle: firstText(body.instagram_handle).slice(0, MAX_INSTAGRAM_HANDLE_LENGTH),
+    instagram_handle: readInstagramHandle(body.instagram_handle ?? ''),
     email: request.owner.email,
     tax_registration_number: body.tax_registration_number ?? undefined,
     state_code: body.state_code ?? undefined,
@@ -39,7 +39,7 @@ export function firstRunSettings(request: SetupRequest, body: Fields): Fields {
     ...countryConfirmationPatch(country.code, getSettingValue('country'), body.country_selected),
     anonymous_data_consent: level !== 'off',
     telemetry_enabled: level !== 'off',
-    product_analytics_level: isOneOf(ANALYTICS_LEVELS, level) ? level : undefined,
+    product_analytics_level: level ?? undefined,
     telemetry_scope: TELEMETRY_SCOPE,
     split_checks_enabled: false,
     // Setup never switches the cloud link on, whatever the body says.

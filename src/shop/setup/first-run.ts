@@ -4,7 +4,6 @@ import type { UserRow } from '../../db/rows/staff.ts';
 import { getSettingValue, upsertSettings } from '../../db/settings-store.ts';
 import { insertRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { seam } from '../../platform/seam.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { INITIAL_ADMIN_ROLE } from '../../rules/roles.ts';
@@ -15,13 +14,9 @@ import { buildLocalTenant } from '../identity/local-tenant.ts';
 import { isMasterPinAvailable, setMasterPin } from '../identity/master-pin.ts';
 import { grantSession } from '../identity/sessions.ts';
 import { clearPendingCurrencyReset, getPendingCurrencyReset } from './currency-reset-marker.ts';
-import { readSetupRequest, type ServiceModel, type SetupProfile } from './first-run-request.ts';
+import { readSetupRequest } from './first-run-request.ts';
 import { firstRunSettings } from './first-run-settings.ts';
-
-type Seeder = (profile: SetupProfile, serviceModel: ServiceModel, language: unknown, countryCode: string) => void;
-
-/** Writes the profile's starting data inside setup's transaction. */
-export const setupSeeder = seam<Seeder>('the starting data', () => {});
+import { seedSetupProfile } from './seeds/profile.ts';
 
 export function getSetupStatus() {
   const userCount = getUserCount();
@@ -62,7 +57,7 @@ export function setUpStore(body: Fields) {
     });
     upsertSettings(firstRunSettings(afterCurrencyReset ? { ...request, profile: 'empty' } : request, body));
     if (afterCurrencyReset) clearPendingCurrencyReset();
-    else setupSeeder.get()(profile, serviceModel, body.language, request.country.code);
+    else seedSetupProfile(profile, serviceModel, body.language, request.country.code);
     emit('setupCompleted', { profile, serviceModel, businessType });
   });
 
