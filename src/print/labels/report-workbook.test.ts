@@ -1,10 +1,7 @@
 import ExcelJS from 'exceljs';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { printLanguageOfTag, reportLabeler, reportPaymentMethodLabel, reportRoleLabel } from './report-labels.ts';
 import { localizeReportWorkbook, type ReportWorkbookLabels } from './report-workbook.ts';
-
-// Stands in for a right-to-left table, so that the relabelling is tested apart from any translation.
-vi.mock('./direction.ts', () => ({ detectPrintLanguageDirection: (code: string) => (code === 'rtl' ? 'rtl' : 'ltr') }));
 
 const label = reportLabeler('en');
 
@@ -49,7 +46,7 @@ describe('workbook relabelling', () => {
       ['cash', 0],
     ]);
 
-    const [summary, payments] = await relabelled(book, 'rtl', {
+    const [summary, payments] = await relabelled(book, 'ar', {
       sheets: { summary: 'sectionSummary', payments: 'sectionPayments' },
       columns: { metric: 'colMetric', value: 'colValue', method: 'colMethod' },
       summarySheet: 'summary',
@@ -57,14 +54,14 @@ describe('workbook relabelling', () => {
       value: (column, value) => (column === 'complete' ? 'Yes' : column === 'method' ? `by ${value}` : undefined),
     });
 
-    expect([summary?.name, payments?.name]).toEqual(['Summary', 'Payment methods']);
+    expect([summary?.name, payments?.name]).toEqual(['الملخص', 'طرق الدفع']);
     expect(cellsOf(summary)).toEqual([
-      ['Metric', 'Value'],
+      ['المؤشر', 'القيمة'],
       ['gross', 1234.56],
       ['All there', 'Yes'],
     ]);
     expect(cellsOf(payments)).toEqual([
-      ['Payment method', 'constructor'],
+      ['طريقة الدفع', 'constructor'],
       ['by cash', 0],
     ]);
     expect(summary?.views).toMatchObject([{ state: 'frozen', ySplit: 1, rightToLeft: true }]);
