@@ -1,0 +1,44 @@
+import { withDatabaseRequest } from '../../db/admission.ts';
+import { log } from '../../platform/log.ts';
+import { errorCode, errorMessage } from '../../rules/errors.ts';
+import { isHalted, isShuttingDown, link } from './state.ts';
+
+const backgroundPromises = new Set<Promise<unknown>>();
+
+/** Runs the operation once the database is free of maintenance. The shutdown and the signal end the wait. */
+export function admitted<T>(operation: () => T | Promise<T>, signal?: AbortSignal): Promise<T> {
+  const shutdown = link.shutdownController.signal;
+  return withDatabaseRequest(operation, signal ? AbortSignal.any([shutdown, signal]) : shutdown);
+}
+
+/** `admitted`, for work that is simply dropped once a deletion or the shutdown has begun. */
+export function admittedUnlessHalted(operation: () => unknown): Promise<void> {
+  return admitted(async () => {
+    if (!isHalted()) await operation();
+  });
+}
+
+/** Lets work run on without its caller. The shutdown waits for it, and a failure goes no further than here. */
+export function runBackground(work: Promise<unknown>, label: string, onError?: (error: unknown) => void): void {
+  const handled = work
+    .catch((error) => {
+      if (isShuttingDown() || errorCode(error) === 'ERR_SHUTDOWN_ABORTED') return;
+      if (onError) onError(error);
+      else log.warn(`[CloudSync] ${label} failed`, errorMessage(error));
+    })
+    .catch((error) => log.warn(`[CloudSync] ${label} failure handling failed`, errorMessage(error)))
+    .finally(() => backgroundPromises.delete(handled));
+  backgroundPromises.add(handled);
+}
+
+/** Starts the work now and again after every period, until the timer is cleared. */
+export function runRepeatedly(work: () => Promise<unknown>, label: string, periodMs: number): NodeJS.Timeout {
+  const run = () => runBackground(work(), label);
+  run();
+  return setInterval(run, periodMs).unref();
+}
+
+/** Also waits for work that begins meanwhile. */
+export async function waitForBackgroundWork(): Promise<void> {
+  while (backgroundPromises.size > 0) await Promise.all(backgroundPromises);
+}

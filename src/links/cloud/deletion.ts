@@ -1,0 +1,199 @@
+/**
+ * The request to delete the store's data in the cloud. The intent is stored and the outboxes are emptied before the
+ * request leaves, so whatever becomes of it, nothing is sent afterwards.
+ */
+import { randomUUID } from 'node:crypto';
+import { withTxn } from '../../db/connection.ts';
+import { getSettingValue } from '../../db/settings-store.ts';
+import { sql } from '../../db/sql.ts';
+import { endpoint } from '../../rules/cloud/addresses.ts';
+import {
+  type DeletionAnswer,
+  isDeletionDeclined,
+  isDeletionFinal,
+  validateCloudDeletionResponse,
+} from '../../rules/cloud/deletion-answer.ts';
+import type { Fields } from '../../rules/fields.ts';
+import { waitForDiagnostics } from '../../shop/diagnostics/background.ts';
+import { readSecretSetting } from '../../shop/settings/secret-settings.ts';
+import { settingOr } from '../../shop/settings/values.ts';
+import { stopCloudLink } from './activity.ts';
+import { admitted } from './background.ts';
+import {
+  assertAccepted,
+  readAnswer,
+  refusalText,
+  textOrUndefined,
+  throwIfRequestAborted,
+  trackedFetch,
+  waitForCloudNetworkIdle,
+} from './network.ts';
+import { eventOutbox } from './order-events.ts';
+import {
+  isDeletionUnresolved,
+  loadSettings,
+  type SettingChanges,
+  SWITCHED_OFF,
+  storedServerUrl,
+  writeCloudSettings,
+} from './settings.ts';
+import { signedPost } from './signed-request.ts';
+import { assertNoDeletionRunning, isHalted, isShuttingDown, link } from './state.ts';
+import { ticketOutbox } from './ticket-push.ts';
+
+export const DELETION_CONFIRMATION = 'DELETE CLOUD DATA';
+
+const OUTBOX_TABLES = ['cloud_sync_outbox', 'support_ticket_outbox', 'store_diagnostics_outbox'];
+
+const NO_OPEN_REQUEST = { cloud_deletion_request_id: '', cloud_deletion_status_token: '', cloud_deletion_outcome: '' };
+
+/** After a cancel or a refusal. The services themselves stay switched off. */
+const STILL_REGISTERED = { ...NO_OPEN_REQUEST, cloud_registration_status: 'registered' };
+
+const FORGOTTEN = {
+  ...NO_OPEN_REQUEST,
+  cloud_registration_status: 'deleted',
+  cloud_api_key: '',
+  cloud_store_id: '',
+  cloud_pos_id: '',
+  cloud_pos_hash: '',
+  cloud_device_secret: '',
+  cloud_device_created_at: '',
+  cloud_email_verification_sent_at: '',
+  cloud_email_verified: false,
+  cloud_verification_welcome_requested: '0',
+};
+
+/** The service said no. After any other failure nobody knows whether it has acted. */
+class DeletionRejected extends Error {}
+
+export async function deleteCloudData(signal?: AbortSignal): Promise<{ status: string; request_id?: string }> {
+  throwIfRequestAborted(signal);
+  if (link.cloudDeletionInProgress) throw new Error('Cloud deletion already in progress');
+  if (isDeletionUnresolved() && getSettingValue('cloud_deletion_status') !== 'failed') {
+    throw new Error('Cloud deletion is already pending; resolve or retry it before submitting another request');
+  }
+  link.cloudDeletionInProgress = true;
+  try {
+    const { status, requestId } = await admitted(() => runDeletion(signal), signal);
+    return { status, request_id: requestId || undefined };
+  } finally {
+    link.cloudDeletionInProgress = false;
+  }
+}
+
+async function runDeletion(signal?: AbortSignal): Promise<DeletionAnswer> {
+  try {
+    stopCloudLink();
+    await Promise.allSettled([eventOutbox.running, ticketOutbox.running, waitForDiagnostics()]);
+    await waitForCloudNetworkIdle();
+    leaveCloud({
+      ...NO_OPEN_REQUEST,
+      cloud_registration_status: 'deletion_pending',
+      cloud_deletion_status: 'pending',
+      cloud_last_error: '',
+    });
+    const answer = await submitDeletion(signal);
+    leaveCloud({ ...progressOf(answer), telemetry_anon_id: randomUUID() });
+    return answer;
+  } catch (error) {
+    const outcome = error instanceof DeletionRejected ? 'rejected' : 'unknown';
+    if (!isShuttingDown()) recordFailure(outcome, 'Cloud data deletion failed');
+    throw error;
+  }
+}
+
+async function submitDeletion(signal?: AbortSignal): Promise<DeletionAnswer> {
+  const body = { confirmation: DELETION_CONFIRMATION };
+  const response = await signedPost('/api/pos/cloud-data/delete', body, { signal, allowDuringDeletion: true });
+  const fields = await readAnswer(response, signal);
+  if (!response.ok) throw new DeletionRejected(refusalText(fields.error, 'Cloud deletion failed', response));
+  const answer = validateCloudDeletionResponse(fields);
+  if (isDeletionDeclined(answer.status)) throw new DeletionRejected(`Cloud deletion was ${answer.status}`);
+  return answer;
+}
+
+/** The open request as stored, or as the service now describes it; null when there is none. */
+export async function getDeletionRequestStatus({
+  allowRemote = true,
+  signal,
+}: {
+  allowRemote?: boolean;
+  signal?: AbortSignal;
+}): Promise<Fields | null> {
+  throwIfRequestAborted(signal);
+  return admitted(() => {
+    const requestId = settingOr('cloud_deletion_request_id', '');
+    const statusToken = readSecretSetting('cloud_deletion_status_token');
+    if (!requestId || !statusToken) return null;
+    if (allowRemote) return refreshStatus(requestId, statusToken, signal);
+    return { request_id: requestId, status: settingOr('cloud_deletion_status', 'pending') };
+  }, signal);
+}
+
+/** Unsigned, because the API key may have gone with the data: the id and the token are its only credentials. */
+async function refreshStatus(requestId: string, statusToken: string, signal?: AbortSignal): Promise<Fields> {
+  try {
+    const query = `id=${encodeURIComponent(requestId)}&token=${encodeURIComponent(statusToken)}`;
+    const url = endpoint(storedServerUrl(), `/api/cloud-data/deletion-request/status?${query}`);
+    const response = await trackedFetch(url, { signal });
+    const fields = await readAnswer(response, signal);
+    assertNoDeletionRunning();
+    assertAccepted(response, 'Deletion status failed', fields.error);
+    record({ ...progressOf(validateCloudDeletionResponse(fields, requestId, statusToken)), cloud_last_error: '' });
+    return fields;
+  } catch (error) {
+    if (!isHalted()) recordFailure('unknown', 'Cloud deletion status check failed');
+    throw error;
+  }
+}
+
+export async function cancelDeletionRequest(signal?: AbortSignal): Promise<{ status: string }> {
+  throwIfRequestAborted(signal);
+  assertNoDeletionRunning();
+  return admitted(async () => {
+    assertNoDeletionRunning();
+    const request_id = getSettingValue('cloud_deletion_request_id');
+    if (!request_id) throw new Error('No pending deletion request');
+    const path = '/api/pos/cloud-data/deletion-request/cancel';
+    const response = await signedPost(path, { request_id }, { signal, allowDuringDeletion: true });
+    const answer = await readAnswer(response, signal);
+    assertNoDeletionRunning();
+    assertAccepted(response, 'Cancellation failed', answer.error);
+    record({ ...STILL_REGISTERED, cloud_deletion_status: 'cancelled' });
+    return { status: textOrUndefined(answer.status) ?? 'cancelled' };
+  }, signal);
+}
+
+function progressOf({ status, requestId, statusToken }: DeletionAnswer): SettingChanges {
+  if (isDeletionFinal(status)) return { ...FORGOTTEN, cloud_deletion_status: status };
+  if (isDeletionDeclined(status)) return { ...STILL_REGISTERED, cloud_deletion_status: status };
+  return {
+    cloud_deletion_status: status,
+    cloud_deletion_request_id: requestId,
+    cloud_deletion_status_token: statusToken,
+  };
+}
+
+function leaveCloud(changes: SettingChanges): void {
+  withTxn(() => {
+    for (const table of OUTBOX_TABLES) sql(`DELETE FROM ${table}`).run();
+    record({ ...SWITCHED_OFF, ...changes });
+  });
+}
+
+/** The id and token of an open request stay, so that a later check can still learn the answer. */
+function recordFailure(outcome: 'unknown' | 'rejected', words: string): void {
+  record({
+    cloud_deletion_status: 'failed',
+    cloud_deletion_outcome: outcome,
+    cloud_connected: false,
+    cloud_last_error: words,
+  });
+}
+
+/** Never put off for maintenance, which waits for the admission under which every step here runs. */
+function record(changes: SettingChanges): void {
+  writeCloudSettings(changes);
+  link.settings = loadSettings(false);
+}

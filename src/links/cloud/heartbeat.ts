@@ -1,0 +1,71 @@
+import { hostname } from 'node:os';
+import { JSON_LIST, sqlValue } from '../../db/sql.ts';
+import { host } from '../../platform/host.ts';
+import { seam } from '../../platform/seam.ts';
+import { fieldsOf } from '../../rules/fields.ts';
+import { OPEN_ORDER_STATUSES } from '../../rules/item-statuses.ts';
+import { admittedUnlessHalted } from './background.ts';
+import { billTotals } from './commands/figures.ts';
+import { assertAccepted, readAnswer } from './network.ts';
+import { isDisabledByUser, markError, markHeartbeat, noteSettings, syncingConfig } from './settings.ts';
+import { signedPost } from './signed-request.ts';
+import { type CloudConfig, isHalted, link } from './state.ts';
+
+export const HEARTBEAT_INTERVAL_MS = 5 * 60_000;
+
+/** The flags that the service may set. Command polling is not among them. */
+const FEATURES = ['sync_enabled', 'orders_enabled', 'reports_enabled'] as const;
+
+/** Restarts the link under new flags. The link runs the heartbeat, so it lies above it. */
+export const linkRestart = seam<() => void>('the restart of the cloud link');
+
+/** A sign of life with the figures of the current UTC day. */
+export function buildHeartbeatPayload({ pos_hash, pos_id }: CloudConfig) {
+  const sent_at = new Date().toISOString();
+  const today = billTotals({ from: sent_at, to: sent_at });
+  const activeOrders = sqlValue<number>(
+    `SELECT COUNT(*) FROM orders WHERE status IN ${JSON_LIST} AND +release_status = 'released'`,
+  );
+  return {
+    pos_hash,
+    pos_id: pos_id || null,
+    app_version: host().version,
+    device_name: hostname(),
+    active_orders: activeOrders.get(JSON.stringify(OPEN_ORDER_STATUSES)),
+    today_sales: today.paid_amount,
+    today_bills: today.bill_count,
+    sent_at,
+  };
+}
+
+/** The heartbeat over HTTP, for as long as the relay is down. */
+export function sendHeartbeat(): Promise<void> {
+  return admittedUnlessHalted(async () => {
+    const config = syncingConfig();
+    if (!config) return;
+    try {
+      const response = await signedPost('/api/pos/heartbeat', buildHeartbeatPayload(config));
+      const { features } = await readAnswer(response);
+      // The owner may have left the cloud meanwhile, and a late answer must not switch it on again.
+      if (isHalted() || isDisabledByUser()) return;
+      assertAccepted(response, 'heartbeat failed');
+      markHeartbeat();
+      applyFeatures(features);
+    } catch (error) {
+      markError(error);
+    }
+  });
+}
+
+/** Every acknowledgement repeats the flags, so only a real change may restart the link. */
+export function applyFeatures(features: unknown): void {
+  const changes = FEATURES.flatMap((name) => {
+    const wanted = fieldsOf(features)[`cloud_${name}`];
+    return typeof wanted === 'boolean' && wanted !== link.settings?.[name]
+      ? [[`cloud_${name}`, wanted ? '1' : '0']]
+      : [];
+  });
+  if (changes.length === 0) return;
+  noteSettings(Object.fromEntries(changes));
+  linkRestart.get()();
+}

@@ -1,0 +1,61 @@
+import { ensureCloudIdentity } from '../../db/installation-identity.ts';
+import { log } from '../../platform/log.ts';
+import { setDiagnosticsConsent } from '../../shop/diagnostics/delivery.ts';
+import { reloadCloudLink, stopCloudLink } from './activity.ts';
+import { refreshRegistrationProfile } from './auto-registration.ts';
+import { waitForBackgroundWork } from './background.ts';
+import { waitForCloudNetworkIdle } from './network.ts';
+import {
+  CLOUD_FLAGS,
+  isDeletionUnresolved,
+  isDisabledByUser,
+  isFlagOn,
+  noteSettings,
+  SWITCHED_OFF,
+} from './settings.ts';
+import { assertNoDeletionRunning, link } from './state.ts';
+import { type CloudStatus, getCloudStatus } from './status.ts';
+
+let shutdownPromise: Promise<void> | undefined;
+
+export function startCloudLink(): void {
+  if (link.cloudDeletionInProgress) return;
+  shutdownPromise = undefined;
+  link.shutdownController = new AbortController();
+  link.runtimeStarted = true;
+  keepCloudServicesOff();
+  if (!isDeletionUnresolved()) ensureCloudIdentity();
+  reloadCloudLink();
+  refreshRegistrationProfile();
+}
+
+/** Ends all work of the link and waits until it has let go of the database. Never rejects. */
+export function shutdownCloudLink(): Promise<void> {
+  if (!shutdownPromise) {
+    link.shutdownController.abort();
+    link.runtimeStarted = false;
+    stopCloudLink();
+    shutdownPromise = waitForBackgroundWork().then(waitForCloudNetworkIdle);
+  }
+  return shutdownPromise;
+}
+
+export function resumeAfterMaintenance(): void {
+  if (link.runtimeStarted) reloadCloudLink();
+}
+
+/** The owner's switch-off. Of the admin service it asks only that it note the withdrawn consent. */
+export async function stopAllCloudServices(signal?: AbortSignal): Promise<CloudStatus> {
+  assertNoDeletionRunning();
+  await setDiagnosticsConsent(false, signal);
+  noteSettings(SWITCHED_OFF);
+  reloadCloudLink();
+  return getCloudStatus();
+}
+
+/** This edition does not use the cloud. A store that is off already keeps the consents that its owner has given since. */
+function keepCloudServicesOff(): void {
+  if (isDisabledByUser() && !CLOUD_FLAGS.some(isFlagOn)) return;
+  noteSettings(SWITCHED_OFF);
+  log.info('[CloudSync] Harbrin cloud services switched off: Pellic does not use them');
+}

@@ -1,0 +1,10 @@
+import { getSettingValue } from '../../db/settings-store.ts';
+import { parseDbTimestamp } from '../../db/timestamps.ts';
+
+export const DAILY_PING_MIN_GAP_MS = 24 * 60 * 60_000;
+
+/** Whether a day has passed since the time in this setting. A missing or unreadable time counts as long ago. */
+export function isDailyPingDue(lastPingSetting: string): boolean {
+  const elapsedMs = Date.now() - parseDbTimestamp(getSettingValue(lastPingSetting)).getTime();
+  return Number.isNaN(elapsedMs) || elapsedMs >= DAILY_PING_MIN_GAP_MS;
+}

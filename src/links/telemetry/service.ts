@@ -1,0 +1,95 @@
+import { withDatabaseRequest } from '../../db/admission.ts';
+import { upsertTelemetryLastPing } from '../../db/installation-identity.ts';
+import { isTelemetryEnabled } from '../../db/switches.ts';
+import { log } from '../../platform/log.ts';
+import type { AnonymousResult } from '../../rules/diagnostics/verdicts.ts';
+import type { Fields } from '../../rules/fields.ts';
+import { postHogNetworkSuppressed } from './analytics/config.ts';
+import { invalidatePostHogConsentCache } from './analytics/consent.ts';
+import { runPostHogDailyChecks } from './analytics/daily-checks.ts';
+import { capturePostHogUsage } from './analytics/events.ts';
+import { isTelemetrySuppressed, NOT_SENT, postDiagnosticReport, postUsageEvent } from './collector.ts';
+import { isDailyPingDue } from './daily-ping.ts';
+
+const DAILY_PING_INTERVAL_MS = 60 * 60_000;
+
+const inFlight = new Set<Promise<unknown>>();
+let hourlyTimer: NodeJS.Timeout | undefined;
+/** Set from the moment a stop begins. */
+let stopped: Promise<unknown> | undefined;
+
+export const telemetry = {
+  start(): void {
+    reset();
+    if (isAllSuppressed()) return;
+    void sendEvent('app_launch');
+    armDailyChecks();
+  },
+
+  resumeDailyChecks(): void {
+    reset();
+    if (!isAllSuppressed()) armDailyChecks();
+  },
+
+  suspendDailyChecks(): void {
+    clearInterval(hourlyTimer);
+    hourlyTimer = undefined;
+  },
+
+  /** Settles when what is in flight has. */
+  stop(): Promise<unknown> {
+    if (!stopped) {
+      reset();
+      stopped = Promise.allSettled(inFlight);
+    }
+    return stopped;
+  },
+};
+
+export function isTelemetryDailyTimerActive(): boolean {
+  return hourlyTimer !== undefined;
+}
+
+/** Reports usage to the product analytics and to the collector, each under its own rules. Never rejects. */
+export async function sendEvent(eventType: 'app_launch' | 'feature_used', payload?: Fields): Promise<boolean> {
+  capturePostHogUsage(eventType, payload);
+  return stopped ? false : track(postUsageEvent(eventType, payload));
+}
+
+export async function sendAnonymousDiagnosticReport(report: Fields): Promise<AnonymousResult> {
+  return stopped ? NOT_SENT : track(postDiagnosticReport(report));
+}
+
+function reset(): void {
+  stopped = undefined;
+  invalidatePostHogConsentCache();
+  telemetry.suspendDailyChecks();
+}
+
+function isAllSuppressed(): boolean {
+  return isTelemetrySuppressed() && postHogNetworkSuppressed();
+}
+
+function armDailyChecks(): void {
+  const check = () =>
+    track(runDailyChecks().catch((error) => log.debug('[Mirel] telemetry send failed (non-fatal):', error)));
+  void check();
+  hourlyTimer = setInterval(check, DAILY_PING_INTERVAL_MS).unref();
+}
+
+/** A ping that fails leaves no stamp, so the next hour tries again. The analytics do not depend on the collector. */
+async function runDailyChecks(): Promise<void> {
+  const { ping } = await withDatabaseRequest(() => {
+    if (stopped || !isTelemetryEnabled()) return {};
+    runPostHogDailyChecks();
+    // Wrapped, so that a backup does not have to wait for the network.
+    return { ping: isDailyPingDue('telemetry_last_ping_at') && postUsageEvent('daily_ping') };
+  });
+  if (await ping) await withDatabaseRequest(upsertTelemetryLastPing);
+}
+
+function track<T>(operation: Promise<T>): Promise<T> {
+  const tracked = operation.finally(() => inFlight.delete(tracked));
+  inFlight.add(tracked);
+  return tracked;
+}
