@@ -1,7 +1,8 @@
 import { replacementBoundary } from '../../backup/boundary/boundary.ts';
+import { hasProtectedKeyStore } from '../../platform/secure-file.ts';
 import { isOneOf } from '../../rules/fields.ts';
 import { isBoundHere } from './account/authorization.ts';
-import { isGoogleDriveConfigured, isSecureStorageAvailable } from './account/prerequisites.ts';
+import { isGoogleDriveConfigured } from './account/prerequisites.ts';
 import { readTokenEnvelope, tokenReadIssue } from './account/token-store.ts';
 import { BACKUP_KINDS, readJob, readRestoreOutcome } from './backups/job-record.ts';
 import { ensureInstallationMarker } from './installation-marker.ts';
@@ -42,7 +43,7 @@ export function getStatus() {
 
 export function getSignInStatus() {
   const configured = isGoogleDriveConfigured();
-  const secure_storage_available = isSecureStorageAvailable();
+  const secure_storage_available = hasProtectedKeyStore();
   const marker = ensureInstallationMarker();
   const envelope = readTokenEnvelope();
   const isBound = envelope !== undefined && isBoundHere(envelope, marker);

@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256Hex } from '../../../platform/digest.ts';
 import { envText } from '../../../platform/environment.ts';
-import { host } from '../../../platform/host.ts';
 import { packageRoot } from '../../../platform/package-root.ts';
+import { hasProtectedKeyStore } from '../../../platform/secure-file.ts';
 import { type Fields, fieldsOf, parseJson, trimmedText } from '../../../rules/fields.ts';
 import { fail } from '../errors.ts';
 import type { ClientCredentials } from '../google/client.ts';
@@ -11,7 +11,7 @@ import type { ClientCredentials } from '../google/client.ts';
 /** A sign-in needs an OAuth client, which the operator supplies, and a safe place for its tokens. */
 export function requirePrerequisites(): ClientCredentials {
   const credentials = readClientCredentials() ?? fail('configuration_unavailable');
-  if (!isSecureStorageAvailable()) fail('secure_storage_unavailable');
+  if (!hasProtectedKeyStore()) fail('secure_storage_unavailable');
   return credentials;
 }
 
@@ -22,18 +22,6 @@ export function isGoogleDriveConfigured(): boolean {
 /** Tells one OAuth client from another without naming it. Empty while there is none. */
 export function clientIdFingerprint(credentials = readClientCredentials()): string {
   return credentials ? sha256Hex(credentials.clientId).slice(0, 16) : '';
-}
-
-/** A Linux desktop without a keyring calls it encryption when it uses a fixed key. That does not count. */
-export function isSecureStorageAvailable(): boolean {
-  try {
-    const { secureStorage } = host();
-    if (!secureStorage.isEncryptionAvailable()) return false;
-    const backend = secureStorage.getSelectedStorageBackend?.();
-    return backend !== 'basic_text' && backend !== '';
-  } catch {
-    return false;
-  }
 }
 
 function readClientCredentials(): ClientCredentials | undefined {

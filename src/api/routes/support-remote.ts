@@ -1,0 +1,30 @@
+import {
+  endAllSupportSessions,
+  pairWithCode,
+  supportRemoteStatus,
+  switchRemoteAccess,
+} from '../../links/support/remote/control.ts';
+import { requirePermission } from '../http/permission-guards.ts';
+import { type ApiRequest, bodyOf, userOf } from '../http/request.ts';
+import { failing, router } from '../http/router.ts';
+
+const ownerOnly = requirePermission('authorization.manage');
+
+const FAILURES = {
+  status: { logAs: '[SupportRemote] Status failed:' },
+  end: { logAs: '[SupportRemote] Ending sessions failed:' },
+  switch: { logAs: '[SupportRemote] Switch failed:' },
+  pair: { logAs: '[SupportRemote] Pairing failed:' },
+};
+
+/** Anyone at work may see that support is in the till, and show them out. */
+export const supportRemoteRoutes = router([
+  ['GET', '/status', failing(FAILURES.status, getStatus)],
+  ['POST', '/end', failing(FAILURES.end, () => ({ ended: endAllSupportSessions() }))],
+  ['PUT', '/enabled', ownerOnly, failing(FAILURES.switch, (req) => switchRemoteAccess(bodyOf(req).enabled))],
+  ['POST', '/pair', ownerOnly, failing(FAILURES.pair, (req) => pairWithCode(bodyOf(req).code))],
+]);
+
+function getStatus(req: ApiRequest) {
+  return { ...supportRemoteStatus(), viewer_is_support: Boolean(userOf(req).support) };
+}

@@ -1,0 +1,61 @@
+import { isDatabaseMaintenanceActive } from '../db/admission.ts';
+
+interface SenderPlan {
+  readonly tickMs: number;
+  readonly firstRunMs: number;
+  /** One run. The signal aborts when the sender is stopped. */
+  flush(stopping: AbortSignal): Promise<void>;
+  onRunFailed(error: unknown): void;
+}
+
+/** Runs a delivery on a tick and on request, never two at once. None of its timers keeps the process alive. */
+export class BackgroundSender {
+  #tick?: NodeJS.Timeout;
+  #delayedRun?: NodeJS.Timeout;
+  #running?: Promise<void>;
+  #stopping = new AbortController();
+
+  constructor(private readonly plan: SenderPlan) {}
+
+  start(): void {
+    if (this.#tick) return;
+    if (this.#stopping.signal.aborted) this.#stopping = new AbortController();
+    this.#tick = setInterval(() => this.runOnce(), this.plan.tickMs).unref();
+    this.kickAfter(this.plan.firstRunMs);
+  }
+
+  /** Aborts the request in flight and waits for its run to end. */
+  async stop(): Promise<void> {
+    clearInterval(this.#tick);
+    clearTimeout(this.#delayedRun);
+    this.#tick = undefined;
+    this.#stopping.abort();
+    await this.#running;
+  }
+
+  /** Asks for a run on the next turn of the event loop. */
+  kick(): void {
+    if (this.#tick) setImmediate(() => this.runOnce());
+  }
+
+  /** Asks for a run after the delay, in place of any earlier delayed one. */
+  kickAfter(delayMs: number): void {
+    if (!this.#tick) return;
+    clearTimeout(this.#delayedRun);
+    this.#delayedRun = setTimeout(() => this.runOnce(), delayMs).unref();
+  }
+
+  /** Joins the run in progress, if there is one. What a backup or restore holds up waits for the next tick. */
+  async runOnce(): Promise<void> {
+    const { signal } = this.#stopping;
+    if (!this.#running && !signal.aborted && !isDatabaseMaintenanceActive()) {
+      this.#running = this.plan
+        .flush(signal)
+        .catch(this.plan.onRunFailed)
+        .finally(() => {
+          this.#running = undefined;
+        });
+    }
+    await this.#running;
+  }
+}

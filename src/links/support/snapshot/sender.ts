@@ -1,0 +1,93 @@
+import { log } from '../../../platform/log.ts';
+import { isOfflineMode, wasInterrupted } from '../../../platform/offline-mode.ts';
+import { errorMessage } from '../../../rules/errors.ts';
+import { BackgroundSender } from '../../background-sender.ts';
+import { resolveSnapshotChannel, type SnapshotChannel } from '../channels.ts';
+import { buildSupportSnapshotInParts } from './build.ts';
+import { nextAcknowledgementMark } from './closures.ts';
+import { errorCodeFor, NOT_BUILT, postToSupport } from './posting.ts';
+import { NO_FAILURE, readConsent, readState, type SupportSnapshotState, updateState } from './state.ts';
+
+const TICK_MS = 60_000;
+const FIRST_RUN_MS = 30_000;
+const PERIODIC_MS = 6 * 60 * 60_000;
+const BASE_BACKOFF_MS = 60_000;
+const MAX_BACKOFF_MS = 60 * 60_000;
+const MAX_ERROR_LENGTH = 300;
+
+/** Sends snapshots while the owner consents, and the request to erase them once the owner no longer does. */
+export const supportSnapshotSender = new BackgroundSender({
+  tickMs: TICK_MS,
+  firstRunMs: FIRST_RUN_MS,
+  flush,
+  onRunFailed(error) {
+    log.error('[SupportSnapshot] Run failed:', errorMessage(error));
+    try {
+      recordFailure(errorMessage(error));
+    } catch {
+      // The next tick tries again.
+    }
+  },
+});
+
+async function flush(stopping: AbortSignal): Promise<void> {
+  const channel = isOfflineMode() ? null : resolveSnapshotChannel();
+  if (!channel) return;
+  const state = readState();
+  if (Date.now() < state.next_attempt_at) return;
+  const due = state.erase_pending || (readConsent() === 'granted' && isSnapshotDue(state));
+  try {
+    if (due) await (state.erase_pending ? sendErase(channel, stopping) : sendSnapshot(state, channel, stopping));
+  } catch (error) {
+    if (!wasInterrupted(error, stopping)) recordFailure(errorMessage(error));
+  }
+}
+
+function isSnapshotDue({ pending, last_sent_at }: SupportSnapshotState): boolean {
+  return pending || Date.now() - (Date.parse(last_sent_at ?? '') || 0) >= PERIODIC_MS;
+}
+
+async function sendErase(channel: SnapshotChannel, stopping: AbortSignal): Promise<void> {
+  await postToSupport(channel, { kind: 'erase' }, stopping);
+  updateState(() => ({ erase_pending: false, ...NO_FAILURE }));
+}
+
+/** Mark and revision date from before the building: what happens meanwhile may have missed this snapshot. */
+async function sendSnapshot(
+  before: SupportSnapshotState,
+  channel: SnapshotChannel,
+  stopping: AbortSignal,
+): Promise<void> {
+  const mark = nextAcknowledgementMark(before.closures_acked_through);
+  const snapshot = await buildSupportSnapshotInParts({
+    reasons: before.reasons.length > 0 ? before.reasons : [before.last_sent_at ? 'periodic' : 'first'],
+    closuresAfterId: before.closures_acked_through,
+    channel: channel.kind,
+  }).catch((error) => {
+    throw new Error(`${NOT_BUILT}: ${errorMessage(error)}`);
+  });
+  // Building gives other requests their turn, the owner's withdrawal among them.
+  if (readConsent() !== 'granted') return;
+
+  await postToSupport(channel, { kind: 'snapshot', snapshot }, stopping);
+  updateState(({ erase_pending, revision }) => {
+    if (erase_pending || readConsent() !== 'granted') return NO_FAILURE;
+    return {
+      ...NO_FAILURE,
+      last_sent_at: new Date().toISOString(),
+      closures_acked_through: mark,
+      ...(revision === before.revision && { pending: false, reasons: [] }),
+    };
+  });
+}
+
+function recordFailure(message: string): void {
+  const attempts = readState().attempts + 1;
+  updateState(() => ({
+    attempts,
+    next_attempt_at: Date.now() + Math.min(MAX_BACKOFF_MS, BASE_BACKOFF_MS * 2 ** (attempts - 1)),
+    last_error: message.slice(0, MAX_ERROR_LENGTH),
+    last_error_code: errorCodeFor(message),
+  }));
+  log.warn(`[SupportSnapshot] Not sent (attempt ${attempts}): ${message}`);
+}
