@@ -1,3 +1,21 @@
+import { localBackup } from '../backup/local/service.ts';
+import { shutdownCloudLink, startCloudLink } from '../links/cloud/service.ts';
+import { googleDrive } from '../links/drive/service.ts';
+import { supportRemote } from '../links/support/remote/tunnel.ts';
+import { supportSnapshotSender } from '../links/support/snapshot/sender.ts';
+import { supportTicketSender } from '../links/support/tickets/sender.ts';
+import { stopTelegram } from '../links/telegram/notices.ts';
+import { telegramSender } from '../links/telegram/sender.ts';
+import { stopPostHog } from '../links/telemetry/analytics/client.ts';
+import { syncPostHogIdentity } from '../links/telemetry/analytics/events.ts';
+import { telemetry } from '../links/telemetry/service.ts';
+import { startWalletCardSync, stopWalletCardSync } from '../links/wallet-card/sync.ts';
+import * as whatsApp from '../links/whatsapp/lifecycle.ts';
+import { destroySharedRasterRenderer } from '../printers/raster/shared-renderer.ts';
+import { initPrinter } from '../printers/targets.ts';
+import { diagnosticsService } from '../shop/diagnostics/delivery.ts';
+import { startScheduledOrderSweep, stopScheduledOrderSweep } from '../shop/floor/release-sweep.ts';
+
 /** Something that runs beside the requests. Both operations are idempotent, and `stop` is safe without a start. */
 export interface Service {
   /** Arms the service's timers. Only the printer's start is awaited. */
@@ -20,6 +38,7 @@ export const LISTENER_COMPANIONS = [
 export const BACKGROUND_SERVICES = [
   'cloud sync',
   'telemetry',
+  'diagnostics',
   'posthog',
   'Google Drive',
   'local backup',
@@ -36,4 +55,22 @@ export type ServiceName =
   | 'raster surface';
 
 /** One row a service. The lists above give the order, so the order of the rows means nothing. */
-export const SERVICES: Readonly<Partial<Record<ServiceName, Service>>> = {};
+export const SERVICES: Readonly<Partial<Record<ServiceName, Service>>> = {
+  'cloud sync': { start: startCloudLink, stop: shutdownCloudLink },
+  telemetry,
+  posthog: { start: syncPostHogIdentity, stop: () => stopPostHog() },
+  diagnostics: diagnosticsService,
+  'Google Drive': googleDrive,
+  'local backup': localBackup,
+  'scheduled orders': { start: startScheduledOrderSweep, stop: stopScheduledOrderSweep },
+
+  printer: { start: initPrinter },
+  'raster surface': { stop: destroySharedRasterRenderer },
+
+  Telegram: { start: () => telegramSender.start(), stop: stopTelegram },
+  'support Telegram': supportTicketSender,
+  'support snapshot': supportSnapshotSender,
+  'remote support': supportRemote,
+  'wallet cards': { start: startWalletCardSync, stop: stopWalletCardSync },
+  WhatsApp: { start: whatsApp.initFromDb, stop: whatsApp.shutdown, onShutdownRequested: whatsApp.requestShutdown },
+};

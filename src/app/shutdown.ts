@@ -32,12 +32,18 @@ const SHUTDOWN_STEPS: readonly ShutdownStep[] = [
 
 const shutdown = new AbortController();
 let cleanup: Promise<void> | undefined;
+let isCleanupOver = false;
 
 /** Fires at the moment a shutdown is requested. */
 export const shutdownSignal = shutdown.signal;
 
 export function isShutdownRequested(): boolean {
   return shutdownSignal.aborted;
+}
+
+/** True once the shutdown has run to its end, well or badly. */
+export function hasCleanupFinished(): boolean {
+  return isCleanupOver;
 }
 
 /** Tells all running work to wind up. Nothing is closed until `runCleanup`. */
@@ -73,6 +79,8 @@ async function cleanUp(): Promise<void> {
     log.error('[Lifecycle] Cleanup failed:', error);
     log.debug('[Mirel] Cleanup failed:', error);
     throw error;
+  } finally {
+    isCleanupOver = true;
   }
   log.info('[Lifecycle] Cleanup completed');
   log.debug('[Mirel] Goodbye!');

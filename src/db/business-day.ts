@@ -21,3 +21,8 @@ export function numberingBusinessDateStamp(timezone: string): string {
   const date = businessDateForInstant({ instant: Date.now(), timezone, startTime: tenantBusinessDayStartTime() });
   return date.replaceAll('-', '');
 }
+
+export function currentBusinessDate(): string {
+  const timezone = requireTenantTimezone();
+  return businessDateForInstant({ instant: Date.now(), timezone, startTime: tenantBusinessDayStartTime() });
+}

@@ -1,9 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { sha256Hex } from '../platform/digest.ts';
 
-/** The base address of the cloud administration service, until a store sets its own. */
-export const DEFAULT_CLOUD_SERVER_URL = 'https://cloud.mirel.invalid/';
-
 /** Made on the machine and never shipped: 43 characters of base64url. */
 export function newDeviceSecret(): string {
   return randomBytes(32).toString('base64url');

@@ -2,6 +2,7 @@ import { closeSync, openSync } from 'node:fs';
 import type { Database, Transaction } from 'better-sqlite3';
 import { log } from '../platform/log.ts';
 import { CodedError } from '../rules/errors.ts';
+import { CommitFailure } from '../rules/refusal.ts';
 
 let live: { db: Database; transaction: Transaction<(work: () => void) => void>; descriptor?: number } | undefined;
 let accessClosed = false;
@@ -91,6 +92,20 @@ export function withTxn<T>(work: () => T): T {
     for (const action of due) action();
   }
   return result;
+}
+
+/** `withTxn` for the operations whose failures report an outcome: it tells a failed commit from failed work. */
+export function withReportedTxn<T>(work: () => T): T {
+  let workDone = false;
+  try {
+    return withTxn(() => {
+      const result = work();
+      workDone = true;
+      return result;
+    });
+  } catch (error) {
+    throw workDone ? new CommitFailure(error) : error;
+  }
 }
 
 /** Runs the action once the surrounding `withTxn` has committed, at once outside of one, and never after a rollback. */

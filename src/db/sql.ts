@@ -58,9 +58,17 @@ export const JSON_LIST = '(SELECT value FROM json_each(?))';
 
 /** Inserts a row and gives its rowid. Undefined values leave the column to its default. Keys come from code only. */
 export function insertRow<Row extends object>(table: string, row: Partial<Row>): number {
+  return Number(sql(`INSERT ${intoValues(table, row)}`).run(row).lastInsertRowid);
+}
+
+/** Like `insertRow`, but a row that collides with a stored one is dropped. */
+export function insertRowOrIgnore(table: string, row: object): void {
+  sql(`INSERT OR IGNORE ${intoValues(table, row)}`).run(row);
+}
+
+function intoValues(table: string, row: object): string {
   const columns = definedColumns(row);
-  const text = `INSERT INTO ${table} (${columns.join(', ')}) VALUES (@${columns.join(', @')})`;
-  return Number(sql(text).run(row).lastInsertRowid);
+  return `INTO ${table} (${columns.join(', ')}) VALUES (@${columns.join(', @')})`;
 }
 
 /** Sets the defined values on the row with this `id` and tells whether there was one. Keys come from code only. */

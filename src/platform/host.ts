@@ -6,6 +6,8 @@ export interface SecureStorage {
   encryptString(plainText: string): Buffer;
   /** Throws when the bytes were damaged or encrypted elsewhere. */
   decryptString(encrypted: Buffer): string;
+  /** Only where the shell chooses among several, as on Linux. */
+  getSelectedStorageBackend?(): string;
 }
 
 /** One staged HTML file, to be printed with scripts off, backgrounds on, and its own CSS page size preferred. */
@@ -24,7 +26,10 @@ export interface Host {
   readonly isInstalled: boolean;
   /** A packaged desktop build, the only kind that reports usage. */
   readonly isPackaged: boolean;
+  /** False in a plain Node process, which never contacts the analytics service. */
+  readonly isDesktopShell: boolean;
   readonly isMacAppStoreBuild: boolean;
+  readonly isMicrosoftStoreBuild: boolean;
   /** The per-user data folder. It exists. */
   readonly dataDir: string;
   readonly documentsDir: string | null;

@@ -5,7 +5,7 @@ import { log } from './log.ts';
 import { getPorts } from './ports.ts';
 import { withShutdownTimeout } from './shutdown-timeout.ts';
 
-const MDNS_HOST = 'pellic';
+export const MDNS_HOST = 'pellic';
 const LOCAL_NAME = `${MDNS_HOST}.local`;
 
 let advertiser: Bonjour | undefined;

@@ -54,3 +54,8 @@ export function notifyOfflineModeEnabled(): void {
     }
   }
 }
+
+/** Whether a request failed only because its sender is stopping or the shop went offline. That counts as no attempt. */
+export function wasInterrupted(error: unknown, stopping: AbortSignal): boolean {
+  return stopping.aborted || error instanceof OfflineModeError || isOfflineMode();
+}

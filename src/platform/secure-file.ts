@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFileAtomically } from './atomic-file.ts';
 import { host } from './host.ts';
@@ -8,6 +8,16 @@ import { host } from './host.ts';
 export function isSecureStorageAvailable(): boolean {
   try {
     return host().secureStorage.isEncryptionAvailable();
+  } catch {
+    return false;
+  }
+}
+
+/** For the tokens of outside accounts. A Linux desktop without a keyring encrypts with a fixed key; that does not count. */
+export function hasProtectedKeyStore(): boolean {
+  try {
+    const backend = host().secureStorage.getSelectedStorageBackend?.();
+    return isSecureStorageAvailable() && backend !== 'basic_text' && backend !== '';
   } catch {
     return false;
   }
@@ -29,6 +39,11 @@ export function readSecureFile(name: string): string | undefined {
 /** A write that fails leaves the old content. */
 export function writeSecureFile(name: string, text: string): void {
   writeFileAtomically(pathOf(name), host().secureStorage.encryptString(text));
+}
+
+/** A file that is already gone is no error. */
+export function deleteSecureFile(name: string): void {
+  rmSync(pathOf(name), { force: true });
 }
 
 function pathOf(name: string): string {

@@ -1,7 +1,12 @@
 import { CodedError } from './errors.ts';
 
+/** An instant in ISO 8601, without the characters that a file name cannot or should not hold. */
+export function fileNameTime(instant: Date): string {
+  return instant.toISOString().replace(/[:.]/g, '-');
+}
+
 export function restoreSafetyCopyName(createdAt: Date, schemaVersion: number): string {
-  return `mirel-backup-${createdAt.toISOString().replace(/[:.]/g, '-')}-pre-restore-v${schemaVersion}.db`;
+  return `mirel-backup-${fileNameTime(createdAt)}-pre-restore-v${schemaVersion}.db`;
 }
 
 export function isRestoreSafetyCopyName(fileName: string): boolean {

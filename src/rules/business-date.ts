@@ -104,7 +104,8 @@ const clockOf = memoize(
     }),
 );
 
-function wallTimeAt(time: number, timezone: string): number {
+/** What the zone's clock reads at an instant, in whole seconds. */
+export function wallTimeAt(time: number, timezone: string): number {
   if (!isValidTimeZone(timezone)) return time;
   const parts = clockOf(timezone).formatToParts(time);
   const read = (type: Intl.DateTimeFormatPartTypes) => Number(parts.find((part) => part.type === type)?.value);
@@ -115,4 +116,16 @@ function wallTimeAt(time: number, timezone: string): number {
 export function parseSqlTimestamp(text: string | null | undefined): Date {
   if (!text) return new Date(Number.NaN);
   return new Date(/^\d{4}-\d{2}-\d{2} /.test(text) ? `${text.replace(' ', 'T')}Z` : text);
+}
+
+/** Exactly "YYYY-MM-DD", and a day that the calendar has. */
+export function isValidBusinessDate(value: unknown): value is string {
+  if (typeof value !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(value)) return false;
+  const time = Date.parse(value);
+  return !Number.isNaN(time) && calendarDate(time) === value;
+}
+
+/** Negative when `to` is the earlier date. */
+export function daysBetween(from: string, to: string): number {
+  return Math.round((Date.parse(to) - Date.parse(from)) / DAY_MS);
 }

@@ -1,6 +1,6 @@
-import { getCountryCallingCode, isSupportedCountry } from 'libphonenumber-js/max';
 import { type CountryRow, SUPPORTED } from './country-table.ts';
 import { FALLBACK_LOCALE } from './formatters.ts';
+import { dialCodeFor } from './phones.ts';
 
 export interface CountryProfile extends Omit<CountryRow, 'tz'> {
   readonly code: string;
@@ -33,8 +33,7 @@ export function countryName(code: string): string {
 }
 
 function build(code: string, { currency, tz, ...rest }: CountryRow): CountryProfile {
-  const dialCode = isSupportedCountry(code) ? `+${getCountryCallingCode(code)}` : '+1';
-  return { code, name: countryName(code), currency, timezone: tz, dialCode, ...rest };
+  return { code, name: countryName(code), currency, timezone: tz, dialCode: dialCodeFor(code), ...rest };
 }
 
 function rank({ code }: CountryProfile): number {

@@ -1,4 +1,4 @@
-export const POPULAR_CURRENCY_CODES = ['USD', 'EUR', 'GBP', 'AED', 'AUD', 'CAD', 'SGD', 'JPY'] as const;
+const POPULAR_CURRENCY_CODES = ['USD', 'EUR', 'GBP', 'AED', 'AUD', 'CAD', 'SGD', 'JPY'] as const;
 
 const CURRENCY_CODE_PATTERN = /^[A-Z]{3}$/;
 
@@ -50,7 +50,7 @@ export function canonicalCurrencyCode(value: unknown): string | null {
 }
 
 /** The currencies a store may be configured with. */
-export function listSupportedCurrencyCodes(): string[] {
+function listSupportedCurrencyCodes(): string[] {
   try {
     return Intl.supportedValuesOf('currency')
       .map((code) => code.toUpperCase())

@@ -35,7 +35,7 @@ function currencyOptions(currency: string, digits: number): Intl.NumberFormatOpt
 }
 
 /** A plain number with the locale's grouping and at most three decimals. */
-export function formatNumber(value: number, locale = FALLBACK_LOCALE, numberingSystem?: string): string {
+function formatNumber(value: number, locale = FALLBACK_LOCALE, numberingSystem?: string): string {
   try {
     return numberFormatter(locale, { numberingSystem }).format(value);
   } catch {
@@ -168,4 +168,20 @@ export function getCurrencyUnitAdapter(
     toStored: round,
     formatInput: (displayed) => String(round(displayed)),
   };
+}
+
+/** A business date in the locale's medium style. What is not of the form "YYYY-MM-DD" comes back as it is. */
+export function formatBusinessDate(date: string, locale = FALLBACK_LOCALE, preferences?: Preferences): string {
+  const [, year, month, day] = /^(\d{4})-(\d{2})-(\d{2})$/.exec(date.trim()) ?? [];
+  if (year === undefined) return date;
+  try {
+    return dateFormatter(locale, {
+      dateStyle: 'medium',
+      timeZone: 'UTC',
+      numberingSystem: numberingSystemOf(preferences),
+      calendar: CALENDARS.get(preferences?.calendar),
+    }).format(Date.UTC(Number(year), Number(month) - 1, Number(day), 12));
+  } catch {
+    return date;
+  }
 }

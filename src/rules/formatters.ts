@@ -31,3 +31,8 @@ export const dateFormatter = memoize(
   (locale: string, options: Intl.DateTimeFormatOptions = {}) =>
     new Intl.DateTimeFormat([locale, FALLBACK_LOCALE], options),
 );
+
+/** Orders names as people do: case and accents do not count, and "2" comes before "10". */
+export const nameCollator = memoize(
+  (locale: string) => new Intl.Collator([locale, FALLBACK_LOCALE], { sensitivity: 'base', numeric: true }),
+);

@@ -19,7 +19,7 @@ export function lineGrossAmount(unitPrice: Major, quantity: number, addons: read
 }
 
 /** A stamp gift is one unit with its add-ons, at no more than the menu price. */
-export function stampGiftAmount(
+export function giftUnitValue(
   line: { gross: Major; unitPrice: Major; menuUnitPrice: Major; addons: readonly PricedAddon[] },
   decimals: number,
 ): Major {

@@ -10,7 +10,7 @@ export type LocalizedAmountFormat = Pick<
  * Whether the group separators sit exactly where the locale puts them. This is what keeps "12.5" typed in a German
  * store from being read as 125.
  */
-export function hasValidLocaleGrouping(integerDigits: string, format: LocalizedAmountFormat): boolean {
+function hasValidLocaleGrouping(integerDigits: string, format: LocalizedAmountFormat): boolean {
   const { groupSeparator, locale } = format;
   if (!groupSeparator || !integerDigits.includes(groupSeparator)) return true;
   const digits = integerDigits.replaceAll(groupSeparator, '');

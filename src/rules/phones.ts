@@ -1,4 +1,4 @@
-import { isSupportedCountry, parsePhoneNumberFromString } from 'libphonenumber-js/max';
+import { getCountryCallingCode, isSupportedCountry, parsePhoneNumberFromString } from 'libphonenumber-js/max';
 import { toText } from './fields.ts';
 
 export interface ParsedPhone {
@@ -44,6 +44,12 @@ export function normalizeOptionalPhone(input: unknown, defaultCountry?: string |
     countryCode: null,
     error: 'Invalid phone number format. Please provide a valid phone number with optional country code.',
   };
+}
+
+/** "+" and the country's calling code; "+1" for a country that the phone library does not know. */
+export function dialCodeFor(country?: string | null): string {
+  const region = (country ?? '').toUpperCase();
+  return isSupportedCountry(region) ? `+${getCountryCallingCode(region)}` : '+1';
 }
 
 /** The ASCII digits of the input; the digits of other scripts are dropped with everything else. */

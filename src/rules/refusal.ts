@@ -24,6 +24,14 @@ export function refuse(...reason: ConstructorParameters<typeof Refusal>): never 
   throw new Refusal(...reason);
 }
 
+/** The commit itself broke, so nobody can say whether the change stands. */
+export class CommitFailure extends Error {
+  constructor(cause: unknown) {
+    super('The change could not be committed', { cause });
+    this.name = 'CommitFailure';
+  }
+}
+
 /** Something broke after the operation's change had been committed, so the change stands. */
 export class CompletionFailure extends Error {
   constructor(cause: unknown) {

@@ -18,6 +18,11 @@ export const RESTORE_PROTECTED_SETTING_KEYS: readonly string[] = [
   'diagnostics_consent_remote_initialized',
   'mobile_pairing_code',
   'mobile_pairing_code_expires_at',
+  // The owner's answers to support: an older copy must not bring back a consent that was withdrawn.
+  'support_remote_access',
+  'support_snapshot_consent',
+  'support_snapshot_consent_at',
+  'support_snapshot_consent_by',
 ];
 
 /** What binds a database to one Google Drive account: its folders, jobs and published menu, but not the preferences. */

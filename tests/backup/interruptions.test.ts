@@ -1,6 +1,7 @@
 import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { wireDrive } from '../../src/app/wiring/drive.ts';
 import { replacementBoundary } from '../../src/backup/boundary/boundary.ts';
 import { createBackup } from '../../src/backup/files/create.ts';
 import { changeCurrency, initializeDatabase } from '../../src/backup/reset/commands.ts';
@@ -37,6 +38,7 @@ vi.mock('node:fs', async (importOriginal) => {
 
 vi.setConfig({ testTimeout: 600_000 });
 useDataFolder();
+wireDrive();
 
 const OLD_SHOP = ['Tea 3.0'];
 const prices = () => column("SELECT name || ' ' || price FROM products");

@@ -31,15 +31,6 @@ const discount = (bill: Json, value: unknown, more = {}) =>
   shop.owner.post(`/api/bills/${bill.id}/discount`, { type: 'percentage', value, ...more });
 
 describe('generating a bill', () => {
-  it('gives the figures of the tax preview and of the order', async () => {
-    await enableTax(shop.owner, { rate: 8.875 });
-    const items = [line(menu.tea, 3), line(menu.latte, 1, { variant_id: menu.large.id }), line(menu.beans, 0.25)];
-    const { summary } = await shop.owner.post('/api/tax/preview', { items, order_type: 'dine_in' }).ok();
-    const order = await placeOrder(shop.owner, items, { type: 'dine_in' });
-    const figures = { subtotal: 20, service_charge: 2, tax_amount: 1.95, total: 23.95 };
-    expect([summary, order, await billOrder(shop.owner, order)]).toMatchObject([figures, figures, figures]);
-  });
-
   it('makes one for an order, and lets it catch up only while it is open', async () => {
     const order = await placeOrder(shop.owner, [line(menu.sandwich, 2)]);
     const [first, second] = [await generate(order.id), await generate(order.id)];

@@ -41,16 +41,3 @@ export function heard<Name extends keyof ShopEvents>(name: Name): ShopEvents[Nam
   on(name, (event) => events.push(event));
   return events;
 }
-
-export function closeDay(date = '2026-03-10'): void {
-  sql(
-    `INSERT INTO cash_closures (business_date, period_start, period_end, expected_cash_cents, counted_cash_cents,
-       variance_cents, gross_collected_cents, refunded_cents, net_collected_cents, bill_count, refund_count,
-       payment_methods_json, staff_sales_json, tax_components_json, z_number, closed_by, created_at, opening_float_cents)
-     VALUES (?, '', '', 0, 0, 0, 0, 0, 0, 0, 0, '[]', '[]', '[]', 1, (SELECT id FROM users), '', 0)`,
-  ).run(date);
-}
-
-export function closeShifts(): void {
-  sql("UPDATE cash_sessions SET status = 'closed', closed_at = CURRENT_TIMESTAMP").run();
-}

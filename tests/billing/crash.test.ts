@@ -1,21 +1,13 @@
 import { expect, it } from 'vitest';
 import type { Json } from '../support/client.ts';
 import { addProduct } from '../support/menu.ts';
-import { emptyFolder, launch } from '../support/process.ts';
+import { emptyFolder, launch, signInOwner } from '../support/process.ts';
 import { billOrder, line, placeOrder } from '../support/sale.ts';
-import { emailOf, PASSWORD, setupRequest } from '../support/shop.ts';
-
-async function signIn(register: ReturnType<typeof launch>, { setUp = false } = {}) {
-  const { main } = await register.ready();
-  if (setUp) await main.post('/api/auth/setup/initialize', setupRequest()).ok();
-  const { access_token } = await main.post('/api/auth/login', { email: emailOf('owner'), password: PASSWORD }).ok();
-  return main.withToken(access_token);
-}
 
 it('holds every acknowledged payment once after being killed amid payments', { timeout: 120_000 }, async () => {
   const dataDir = emptyFolder();
   const doomed = launch(dataDir);
-  let till = await signIn(doomed, { setUp: true });
+  let till = await signInOwner(doomed, { setUp: true });
   const product = await addProduct(till, { price: 100 });
   const bill = await billOrder(till, await placeOrder(till, [line(product)]));
   const keys = Array.from({ length: 30 }, (_, index) => `key-${index}`);
@@ -33,7 +25,7 @@ it('holds every acknowledged payment once after being killed amid payments', { t
   );
   await doomed.exitCode;
 
-  till = await signIn(launch(dataDir));
+  till = await signInOwner(launch(dataDir));
   expect(await recorded()).toEqual(expect.arrayContaining([...acknowledged.keys()]));
   for (const key of keys) expect(await pay(key).ok()).toEqual(acknowledged.get(key) ?? expect.anything());
   expect((await recorded()).sort()).toEqual(keys.toSorted());

@@ -1,11 +1,10 @@
 import { expect, it } from 'vitest';
-import { lateOfflineSales } from '../../src/shop/billing/offline-sales.ts';
 import { clock } from '../support/clock.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
 import { line } from '../support/sale.ts';
-import { openShift } from '../support/shift.ts';
+import { closeDay, closeShift, openShift } from '../support/shift.ts';
 import { type Staff, useShop } from '../support/shop.ts';
-import { closeDay, closeShifts, expectRefusal, rows } from './books.ts';
+import { expectRefusal, rows } from './books.ts';
 
 let menu: Menu;
 let cashier: Staff;
@@ -32,6 +31,8 @@ const upload = (sale: object = {}, order: object = {}, by = cashier) =>
     },
   });
 
+const lateInLastShift = () => JSON.parse(rows('cash_closures').at(-1).late_offline_json);
+
 it('lands once, paid, under its seller and at its own time while its shift is open', async () => {
   const shift = await openShift(cashier);
   const { status, body } = await upload({ cash_session_id: shift.id, expected_total: 10 }, {}, shop.owner);
@@ -46,12 +47,13 @@ it('lands once, paid, under its seller and at its own time while its shift is op
     ],
   });
   expect(await upload({ payments: [] })).toMatchObject({ status: 200, body: { bill: body.bill } });
-  expect(lateOfflineSales(shift.id, 100)).toEqual({ count: 0, total_cents: 0 });
+  await closeShift(cashier);
+  expect(lateInLastShift()).toEqual({ count: 0, total_cents: 0 });
 });
 
 it('needs the next shift once its own has closed, and counts there as late', async () => {
   const sale = { cash_session_id: (await openShift(cashier)).id };
-  closeShifts();
+  await closeShift(cashier);
   clock.advance({ minutes: 30 });
   await expectRefusal(() => upload(sale), 409, 'No open shift: open a shift to record this offline sale');
   const next = await openShift(cashier);
@@ -61,11 +63,12 @@ it('needs the next shift once its own has closed, and counts there as late', asy
   });
   await upload({ client_sale_id: 'before-any-shift' }).ok();
   await upload({ client_sale_id: 'during-this-shift', sold_at: '2026-03-10T12:40:00Z' }).ok();
-  expect(lateOfflineSales(next.id, 100)).toEqual({ count: 2, total_cents: 2000 });
+  await closeShift(cashier);
+  expect(lateInLastShift()).toEqual({ count: 2, total_cents: 2000 });
 });
 
 it('is dated at the upload when its day has been closed', async () => {
-  closeDay('2026-03-09');
+  await closeDay(shop.owner, 0, { business_date: '2026-03-09' });
   expect((await upload({ sold_at: '2026-03-10T03:00:00Z' }).ok()).bill.created_at).toBe('2026-03-10 12:00:00');
 });
 

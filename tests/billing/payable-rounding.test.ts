@@ -6,8 +6,10 @@ import { rows } from './books.ts';
 
 const shop = useShop({ setup: { country: 'KG', currency: 'KGS', timezone: 'Asia/Bishkek' } });
 
-it('rounds a bill to whole som, but neither its order nor a sale that a till has collected already', async () => {
+it('rounds a quote and a bill to whole som, but neither the order nor a sale that a till has collected already', async () => {
   const items = [line(await addProduct(shop.owner, { price: 10.6 }))];
+  const { summary } = await shop.owner.post('/api/tax/preview', { items }).ok();
+  expect(summary).toMatchObject({ total: 11, round_off: 0.4 });
   const { order, bill } = await sell(shop.owner, items);
   expect([order.total, bill.total, bill.round_off, bill.paid_amount]).toEqual([10.6, 11, 0.4, 11]);
 

@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto';
 import { describe, expect, it } from 'vitest';
-import { insertRow, updateRow } from '../../src/db/sql.ts';
+import { insertRow } from '../../src/db/sql.ts';
 import type { Json } from '../support/client.ts';
 import { addCustomer } from '../support/customers.ts';
 import { addProduct, createMenu, type Menu } from '../support/menu.ts';
 import { billOrder, line, payBill, placeOrder, sell } from '../support/sale.ts';
-import { openShift } from '../support/shift.ts';
+import { closeDay, closeShift, openShift } from '../support/shift.ts';
 import { APPROVAL_PINS, useShop } from '../support/shop.ts';
-import { closeDay, closeShifts, expectRefusal, heard, rows, stored } from './books.ts';
+import { expectRefusal, heard, rows, stored } from './books.ts';
 
 let menu: Menu;
 const shop = useShop({
@@ -105,7 +105,7 @@ describe('tenders', () => {
     await shop.set({ card_transaction_id_required: 'true' });
     const missing = 'Card transaction_id is required at line 1';
     await expectRefusal(() => pay(bill, card()), 400, missing, 'card_transaction_id_required');
-    updateRow('orders', bill.order_id, { status: 'cancelled' });
+    await shop.owner.patch(`/api/orders/${bill.order_id}/status`, { status: 'cancelled' }).ok();
     await expectRefusal(() => pay(bill, cash()), 409, 'Cannot accept payment on a cancelled order');
   });
 
@@ -114,7 +114,7 @@ describe('tenders', () => {
     await shop.set({ require_open_shift: 'true' });
     const noShift = 'No open shift: open a shift before taking cash';
     await expectRefusal(() => pay(bill, cash(), 'key'), 409, noShift, 'cash_session_required');
-    closeDay();
+    await closeDay(shop.owner);
     await expectRefusal(() => pay(bill, cash(), 'key'), 409, 'This day is already closed', 'day_already_closed');
     expect((await pay(bill, card(), 'key').ok()).bill.payment_details).toMatchObject([{ cash_session_id: 0 }]);
   });
@@ -131,7 +131,7 @@ describe('a repeated payment', () => {
     await shop.set({ require_open_shift: 'true' });
     const bill = await billOfTen();
     const [first, ...others] = await Promise.all([1, 2, 3].map(() => pay(bill, cash(4), 'key').ok()));
-    closeShifts();
+    await closeShift(shop.owner);
     expect([...others, await pay(bill, cash(4), 'key').ok()]).toEqual([first, first, first]);
     expect(stored('bills', bill).paid_amount).toBe(4);
 
@@ -212,7 +212,7 @@ describe('the kitchen-delivery gate', () => {
     expect(rows('order_audit_log', "action = 'kitchen_delivery_override'")).toMatchObject([
       { details_json: JSON.stringify({ manager_user_id: manager.id, undelivered_count: 1 }) },
     ]);
-    updateRow('order_items', bill.order.items[0].id, { status: 'served' });
+    await shop.owner.patch(`/api/order-items/${bill.order.items[0].id}/status`, { status: 'served' }).ok();
     expect((await payBill(shop.owner, bill)).payment_status).toBe('paid');
   });
 

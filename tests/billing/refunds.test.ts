@@ -4,8 +4,9 @@ import { clock } from '../support/clock.ts';
 import { addCustomer } from '../support/customers.ts';
 import { addProduct, createMenu, type Menu } from '../support/menu.ts';
 import { billOrder, line, payBill, placeOrder, sell } from '../support/sale.ts';
+import { closeDay, closeShift, openShift } from '../support/shift.ts';
 import { APPROVAL_PINS, type Staff, useShop } from '../support/shop.ts';
-import { closeDay, expectRefusal, heard, rows, stored } from './books.ts';
+import { expectRefusal, heard, rows, stored } from './books.ts';
 
 let menu: Menu;
 let manager: Staff;
@@ -85,13 +86,16 @@ it('needs a manager for an hour, then the owner, and is over with the business d
 });
 
 it('is written once for its key, and parallel refunds never exceed what was paid', async () => {
+  await openShift(shop.owner);
+  await shop.set({ require_open_shift: 'true' });
   const bill = await soldForTen();
   const [first, twin] = await Promise.all([1, 2].map(() => refund(bill, { amount: 2 }, 'key').ok()));
+  await closeShift(shop.owner);
   expect([twin, await refund(bill, { amount: 2, override_pin: null }, 'key').ok()]).toEqual([first, first]);
   const conflict = 'Idempotency-Key was already used for a different refund request';
   await expectRefusal(() => refund(bill, { amount: 3 }, 'key'), 409, conflict, 'idempotency_conflict');
 
-  const rivals = await Promise.all([1, 2].map(() => refund(bill, { amount: 5 })));
+  const rivals = await Promise.all([1, 2].map(() => refund(bill, { amount: 5, method: 'card' })));
   expect(rivals.map(({ status }) => status).sort()).toEqual([201, 400]);
   expect(rows('refunds')).toMatchObject([{ amount_cents: 200 }, { amount_cents: 500 }]);
   const pay = () => shop.owner.post(`/api/bills/${bill.id}/payment`, { method: 'cash' });
@@ -112,7 +116,7 @@ it('gives store credit to the customer of the bill', async () => {
 
 it('refuses what is malformed or too much, and cash in any spelling on a closed day', async () => {
   const bill = await soldForTen();
-  closeDay();
+  await closeDay(shop.owner, 1000);
   for (const [changes, status, error, code] of [
     [{ bill_id: '' }, 400, 'bill_id is required', 'bill_id_required'],
     [{ bill_id: [bill.id] }, 404, 'Bill not found', 'bill_unavailable'],

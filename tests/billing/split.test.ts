@@ -1,16 +1,11 @@
 import { expect, it } from 'vitest';
-import { withTxn } from '../../src/db/connection.ts';
-import { updateRow } from '../../src/db/sql.ts';
 import { sumOf } from '../../src/rules/lists.ts';
 import { getOrdersWithItemsForBills } from '../../src/shop/billing/bill-lines.ts';
-import { syncUnpaidBillsForOrder } from '../../src/shop/billing/resync.ts';
-import { requireOrder } from '../../src/shop/orders/records.ts';
-import { repriceOrder } from '../../src/shop/orders/repricing.ts';
 import type { Json } from '../support/client.ts';
-import { createMenu, type Menu } from '../support/menu.ts';
+import { addProduct, createMenu, type Menu } from '../support/menu.ts';
 import { billOrder, line, payBill, placeOrder } from '../support/sale.ts';
 import { APPROVAL_PINS, useShop } from '../support/shop.ts';
-import { enableTax } from '../support/tax.ts';
+import { enableTax, TAXED } from '../support/tax.ts';
 import { expectRefusal, rows, stored } from './books.ts';
 
 const SERVICE = { id: 'service_charge', name: 'Service', type: 'percentage', value: 10, calculation_basis: 'net' };
@@ -47,13 +42,8 @@ const splitInThree = async () =>
   (await split(bill, { ...check([teas, 1], [sandwich, 1]), label: ' Ana ' }, check([teas, '2']), check([cake, 1])).ok())
     .bills;
 
-function setLineStatus({ id }: Json, status: string): void {
-  withTxn(() => {
-    updateRow('order_items', id, { status });
-    repriceOrder(requireOrder(bill.order_id));
-    syncUnpaidBillsForOrder(bill.order_id);
-  });
-}
+const changeLine = ({ id }: Json, action: 'cancel' | 'restore') =>
+  shop.owner.patch(`/api/orders/${bill.order_id}/items/${id}/${action}`, {});
 
 function expectChecksToAddUp(): void {
   const cents = (amount: number) => Math.round(amount * 100);
@@ -72,10 +62,10 @@ it('keeps the checks adding up to the order through a cancellation, and ends the
   ]);
   expectChecksToAddUp();
 
-  setLineStatus(cake, 'cancelled');
+  await changeLine(cake, 'cancel').ok();
   expect(stored('bills', third)).toMatchObject({ total: 0, payment_status: 'paid' });
   expectChecksToAddUp();
-  setLineStatus(cake, 'pending');
+  await changeLine(cake, 'restore').ok();
   expect(stored('bills', third)).toMatchObject({ total: third.total, payment_status: 'unpaid', paid_at: null });
   expectChecksToAddUp();
 
@@ -83,12 +73,26 @@ it('keeps the checks adding up to the order through a cancellation, and ends the
     { method: 'card', amount: 10 },
     { method: 'cash', amount: 5 },
   ]);
-  expect(() => setLineStatus(cake, 'cancelled')).toThrow('Cannot modify an order after a split check is paid');
+  expect((await changeLine(cake, 'cancel')).status).toBe(409);
   await payBill(shop.owner, second);
   const state = () => [stored('orders', { id: bill.order_id }).status, stored('tables', table).status];
   expect(state()).toEqual(['pending', 'occupied']);
   await payBill(shop.owner, third, [{ method: 'card' }]);
   expect(state()).toEqual(['completed', 'available']);
+});
+
+it('loses no cent where a discount rounds the added and the included tax apart', async () => {
+  const bun = await addProduct(shop.owner, { price: 1.5, tax_category_id: TAXED });
+  const wine = await addProduct(shop.owner, { price: 6.1, tax_category_id: TAXED, tax_behavior: 'inclusive' });
+  await shop.owner.put('/api/settings/charges', []).ok();
+  await shop.set({ discount_max_percentage: '50' });
+  const order = await placeOrder(shop.owner, [line(bun), line(wine)], { type: 'dine_in' });
+  const { id } = await billOrder(shop.owner, order);
+  const halved = await shop.owner.post(`/api/bills/${id}/discount`, { type: 'percentage', value: 50 }).ok();
+  // Half of the bun's 0.15 of tax is charged as 0.08, but recorded as 0.07 beside the wine's 0.28.
+  expect(halved.bill).toMatchObject({ tax_amount: 0.35, total: 3.88 });
+  const { bills } = await split({ id }, ...order.items.map((item: Json) => check([item, 1]))).ok();
+  expect(sumOf(bills, ({ total }: Json) => Math.round(total * 100))).toBe(388);
 });
 
 it('shows each check its own share of the lines, also after one is divided again', async () => {

@@ -22,7 +22,7 @@ describe('a new database', () => {
       sequence_repair_pending: '1',
       diagnostics_transmission_enabled: 'false',
       loyalty_enabled: 'true',
-      cloud_server_url: expect.stringMatching(/^https:.*\/$/),
+      cloud_server_url: 'https://cloud.dunmere.invalid',
       cloud_device_secret: expect.stringMatching(/^[\w-]{43}$/),
       cloud_pos_hash: `pos_${createHash('sha256').update(`${settings.cloud_device_secret}`).digest('hex').slice(0, 40)}`,
     });

@@ -46,6 +46,7 @@ export async function startReceiver(transport: 'signed' | 'anonymous') {
     telemetryLink.provide(before.telemetry);
   });
   if (transport === 'signed') {
+    telemetryLink.provide({ ...before.telemetry, isTelemetrySuppressed: () => false });
     cloudLink.provide({
       loadSettings: () => ({ sync_enabled: true, api_key: 'key', cloud_deletion_status: null }),
       isDeletionInProgress: () => false,

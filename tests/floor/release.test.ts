@@ -1,9 +1,8 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { withDatabaseMaintenanceLock } from '../../src/db/admission.ts';
 import { getDatabase } from '../../src/db/connection.ts';
-import type { BillRow } from '../../src/db/rows/billing.ts';
 import { upsertSettings } from '../../src/db/settings-store.ts';
-import { insertRow, sql, sqlValue } from '../../src/db/sql.ts';
+import { sql, sqlValue } from '../../src/db/sql.ts';
 import { releasedOrderPrinter, releaseScheduledOrder } from '../../src/shop/floor/release.ts';
 import {
   DUE_ORDERS_SQL,
@@ -14,7 +13,7 @@ import {
 import { listOrderItems, requireOrder } from '../../src/shop/orders/records.ts';
 import { clock } from '../support/clock.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
-import { line, placeOrder } from '../support/sale.ts';
+import { billOrder, line, payBill, placeOrder } from '../support/sale.ts';
 import { useShop } from '../support/shop.ts';
 
 let menu: Menu;
@@ -54,19 +53,8 @@ function audited(action: string): unknown[] {
   return entries.map((details) => JSON.parse(details));
 }
 
-/** Records a payment as stored, without the release that settlement would start. */
-function storePayment(order_id: number, share = 1): void {
-  const { total } = requireOrder(order_id);
-  const paid_amount = total * share;
-  sql('DELETE FROM bills WHERE order_id = ?').run(order_id);
-  insertRow<BillRow>('bills', {
-    order_id,
-    bill_number: `B${order_id}`,
-    total,
-    paid_amount,
-    balance: total - paid_amount,
-    payment_status: share === 1 ? 'paid' : 'partial',
-  });
+async function pay(id: number, amount?: number): Promise<void> {
+  await payBill(shop.owner, await billOrder(shop.owner, { id }), [{ method: 'card', amount }]);
 }
 
 describe('the sweep', () => {
@@ -203,21 +191,23 @@ describe('a release that the catalog no longer allows', () => {
 });
 
 describe('payment', () => {
-  it('must be complete before a pay-first order goes, by hand or by itself', async () => {
-    const id = await schedule();
-    sql("UPDATE orders SET dispatch_policy = 'on_payment', checkout_stage = 'paid', scheduled_for = NULL").run();
-    storePayment(id, 0.5);
-    expect(await release(id)).toMatchObject({ status: 409, body: { code: 'ORDER_NOT_PAID' } });
-    expect((await triggerScheduledOrderSweep()).skippedIds).toEqual([id]);
-    storePayment(id);
-    expect((await triggerScheduledOrderSweep()).releasedIds).toEqual([id]);
+  it('leaves a paid order to its time, and the sweep then tells whether it is still settled', async () => {
+    const payFirst = { dispatch_policy: 'on_payment' };
+    const [settled, short] = [await schedule(payFirst), await schedule(payFirst)];
+    await pay(settled);
+    await pay(short);
+    expect(stock()).toEqual(UNTOUCHED);
+
+    sql('UPDATE orders SET total = total + 0.01 WHERE id = ?').run(short);
+    clock.advance({ hours: 1 });
+    expect(await triggerScheduledOrderSweep()).toMatchObject({ releasedIds: [settled], skippedIds: [short] });
   });
 
   it('locks the lines of a scheduled order', async () => {
     const id = await schedule();
     const addTea = () => shop.owner.post(`/api/orders/${id}/items`, { items: [line(menu.tea)] });
     await addTea().ok();
-    storePayment(id, 0.5);
+    await pay(id, 5);
     expect(await addTea()).toMatchObject({ status: 409, body: { code: 'SCHEDULED_ORDER_PAID' } });
   });
 
@@ -227,7 +217,7 @@ describe('payment', () => {
   ])('with the kitchen display at %s leaves a released takeaway %s', async (kds_enabled, status) => {
     upsertSettings({ kds_enabled });
     const id = await schedule();
-    storePayment(id);
+    await pay(id);
     expect((await release(id).ok()).order.status).toBe(status);
   });
 });

@@ -7,6 +7,7 @@ import type { Service, ServiceName } from '../../src/app/services.ts';
 const BACKGROUND = [
   'cloud sync',
   'telemetry',
+  'diagnostics',
   'posthog',
   'Google Drive',
   'local backup',

@@ -10,7 +10,7 @@ const shop = useShop({
 
 const OUTSIDE = from('203.0.113.9');
 
-function signIn(listener: 'server' | 'serverApp', password: string, headers: Record<string, string>) {
+function signIn(listener: 'server' | 'kds' | 'serverApp', password: string, headers: Record<string, string>) {
   return shop.on(listener).post('/api/auth/login', { email: emailOf('owner'), password }, headers);
 }
 
@@ -22,11 +22,13 @@ async function statuses(count: number, call: (n: number) => Promise<Reply>): Pro
 
 it('locks the address that failed five times on any mix of listeners, whatever it claims to be', async () => {
   const guess = (n: number) => signIn(n % 2 ? 'server' : 'serverApp', 'wrong', from(`10.9.9.${n}, 192.168.1.20`));
-  await statuses(4, guess);
+  await statuses(3, guess);
+  await signIn('kds', 'wrong', from('192.168.1.20'));
   expect((await guess(4)).body).toEqual({ error: 'Invalid credentials', attempts_remaining: 0, lockout_minutes: 15 });
 
   const locked = await signIn('serverApp', PASSWORD, { 'cf-connecting-ip': '192.168.1.20' });
   expect([locked.status, locked.body]).toEqual([429, { error: 'Too many failed attempts. Try again in 15 minutes.' }]);
+  expect((await signIn('kds', PASSWORD, from('192.168.1.20'))).body).toEqual(locked.body);
   expect((await signIn('server', PASSWORD, from('192.168.1.20'))).status).toBe(429);
   await signIn('server', PASSWORD, from('192.168.1.21')).ok();
 });

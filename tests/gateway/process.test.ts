@@ -1,52 +1,17 @@
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { createServer } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import { Client } from '../support/client.ts';
 import { listenForTest } from '../support/loopback.ts';
+import { emptyFolder, launch } from '../support/process.ts';
 import { emailOf, PASSWORD, setupRequest } from '../support/shop.ts';
 
-const PATIENCE = { timeout: 60_000, interval: 20 };
 const CREDENTIALS = { email: emailOf('owner'), password: PASSWORD };
 
 vi.setConfig({ testTimeout: 120_000 });
-
-function emptyFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'mirel-test-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  return folder;
-}
-
-/** The real entry point, in a process of its own. */
-function launch(dataDir: string, env: Record<string, string> = {}, nodeOptions: string[] = []) {
-  const child = spawn(process.execPath, ['--import', 'tsx', ...nodeOptions, 'src/server.ts'], {
-    env: { ...process.env, MIREL_E2E_USER_DATA_DIR: dataDir, PORT: '0', KDS_PORT: '0', SERVER_APP_PORT: '0', ...env },
-  });
-  onTestFinished(() => void child.kill('SIGKILL'));
-  let output = '';
-  for (const stream of [child.stdout, child.stderr]) {
-    stream.on('data', (chunk) => {
-      output += chunk;
-    });
-  }
-  const says = (line: string) => vi.waitFor(() => expect(output).toContain(line), PATIENCE);
-  return {
-    child,
-    says,
-    exitCode: once(child, 'close').then(([code]) => code),
-    async ready() {
-      await says('[Mirel] Ready!');
-      const ports = [...output.matchAll(/HTTP server running on http:\/\/localhost:(\d+)/g)].map(([, port]) => port);
-      const client = (index: number) => new Client(`http://127.0.0.1:${ports[index]}`);
-      return { main: client(0), kitchen: client(1), serverApp: client(2) };
-    },
-  };
-}
 
 it('runs from an empty folder, finishes a write when told to stop, and remembers it and a sign-out', async () => {
   const dataDir = emptyFolder();

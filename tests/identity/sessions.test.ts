@@ -6,6 +6,7 @@ import { signSessionToken } from '../../src/shop/identity/session-tokens.ts';
 import type { Client } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { forgetIdentityState } from '../support/identity-state.ts';
+import { connectScreen } from '../support/kitchen-screen.ts';
 import { emailOf, PASSWORD, useShop } from '../support/shop.ts';
 import { claimsOf, fromAddress, login, sessionOf, standingOf } from './sign-in-steps.ts';
 
@@ -23,6 +24,10 @@ const switchTo = (client: Client, pin: unknown, device_token?: string, headers =
   client.post('/api/auth/pin-switch', { pin, device_token }, headers);
 const trustedDevice = async (): Promise<string> =>
   (await login(shop, 'manager', { trustDevice: true }).ok()).device_token;
+const atTerminals = (session: Client) =>
+  Promise.all(
+    (['kds', 'serverApp'] as const).map(async (on) => (await shop.on(on, session).get('/api/auth/me')).status),
+  );
 const count = (replies: { status: number }[], status: number) =>
   replies.filter((reply) => reply.status === status).length;
 
@@ -102,13 +107,12 @@ it.each<[string, (session: Client) => Promise<unknown>]>([
   ],
 ])('ends a session for good on %s', async (_name, act) => {
   const session = await sessionOf(shop, 'manager');
-  const atTerminal = async () => (await shop.on('serverApp', session).get('/api/auth/me')).status;
-  expect([await standingOf(session), await atTerminal()]).toEqual([[200, 200], 200]);
+  expect([await standingOf(session), await atTerminals(session)].flat()).toEqual([200, 200, 200, 200]);
   clock.advance({ seconds: 1 });
   await act(session);
-  expect([await standingOf(session), await atTerminal()]).toEqual([[401, 401], 401]);
+  expect([await standingOf(session), await atTerminals(session)].flat()).toEqual([401, 401, 401, 401]);
   forgetIdentityState();
-  expect([await standingOf(session), await atTerminal()]).toEqual([[401, 401], 401]);
+  expect([await standingOf(session), await atTerminals(session)].flat()).toEqual([401, 401, 401, 401]);
   expect((await session.post('/api/auth/refresh')).body).toEqual({ error: 'Invalid token' });
 });
 
@@ -117,7 +121,10 @@ it('keeps the kinds of token apart', async () => {
   const support = signSessionToken({ userId: shop.owner.id, support: { sid: 'over', staff: 'someone' } });
   for (const token of [await trustedDevice(), forged, support, `${support} and more`]) {
     const client = shop.anonymous.withToken(token);
-    expect(await standingOf(client)).toEqual([401, 401]);
+    expect([await standingOf(client), await atTerminals(client)].flat()).toEqual([401, 401, 401, 401]);
+    const screen = await connectScreen(shop);
+    screen.send({ type: 'auth', token });
+    expect(await screen.next()).toMatchObject({ type: 'auth_error', message: 'Invalid token' });
     for (const path of ['refresh', 'tenants/select', 'pin-switch']) {
       expect((await client.post(`/api/auth/${path}`, { pin: '2468' })).status).toBe(401);
     }

@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest';
 import { getSettingValue } from '../../src/db/settings-store.ts';
 import { insertRow, sql, sqlValue } from '../../src/db/sql.ts';
+import { waitForDiagnostics } from '../../src/shop/diagnostics/background.ts';
+import { aggregates } from '../diagnostics/records.ts';
 import type { Client, Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { APPROVAL_PINS, emailOf, PASSWORD, useShop } from '../support/shop.ts';
@@ -102,6 +104,21 @@ it('leaves roles and privileged accounts to owners', async () => {
     [403, 'privileged_staff_forbidden'],
     [403, 'privileged_staff_forbidden'],
     [403, 'permission_denied'],
+  ]);
+});
+
+it('records each refusal at its own point, and a missing account nowhere', async () => {
+  await hire({ email: 'nia' });
+  await hire({ role: 'owner' }, await shop.as('manager'));
+  await edit(shop.owner.id, { role: 'cashier' });
+  await edit('nobody', {});
+  await shop.owner.put('/api/authorization/roles/chef', { overrides: [], revision: 'stale' });
+  await waitForDiagnostics();
+  expect(aggregates().map((row) => [row.capture_point, JSON.parse(row.facts_json)])).toEqual([
+    ['hb.backend.staff.create.validation', { validation_code: 'email_invalid' }],
+    ['hb.backend.staff.target_access_denied', { action: 'create_target' }],
+    ['hb.backend.staff.administration_access_guard', {}],
+    ['hb.backend.authorization.revision_conflict', {}],
   ]);
 });
 

@@ -28,7 +28,7 @@ const heartbeat = () => {
 
 const { shop, kitchen } = useKitchen();
 
-const announceChange = () => emit('orderChanged', { orderId: 1, kitchenVisible: true });
+const announceChange = () => emit('orderChanged', { orderId: 1 });
 
 async function expectRefusal(screen: KitchenScreen, reason: string) {
   expect(await screen.next()).toEqual({ type: 'auth_error', message: reason });

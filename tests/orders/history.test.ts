@@ -1,8 +1,10 @@
 import { expect, it, vi } from 'vitest';
 import { getDatabase } from '../../src/db/connection.ts';
+import type { OrderRow } from '../../src/db/rows/sales.ts';
 import { sql } from '../../src/db/sql.ts';
+import { batchHydrateOrders } from '../../src/shop/orders/hydration.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
-import { line, placeOrder } from '../support/sale.ts';
+import { line, placeOrder, sell } from '../support/sale.ts';
 import { useShop } from '../support/shop.ts';
 import { addCustomerRow } from './stored.ts';
 
@@ -36,4 +38,24 @@ it('sells and shows today’s work without reading the shop’s history', async 
   const statements = prepare.mock.calls.map(([text]) => text);
   expect(statements.length).toBeGreaterThan(30);
   expect(statements.filter((text) => planOf(text).some((step) => WALKS_HISTORY.test(step)))).toEqual([]);
+});
+
+it('hydrates a page with as many statements as a single order', async () => {
+  addCustomerRow('ada', 'Ada');
+  await shop.set({ loyalty_enabled: 'true' });
+  const items = [line(menu.tea), line(menu.coffee, 1, { addons: [{ id: menu.shot.id }] })];
+  for (let sale = 0; sale < 4; sale++) await sell(shop.owner, items, { customer_id: 'ada', table_id: `t${sale}` });
+  const orders = sql<OrderRow>('SELECT * FROM orders').all();
+
+  const statement = Object.getPrototypeOf(getDatabase().prepare('SELECT 1'));
+  const statementsFor = (page: OrderRow[]) => {
+    const reads = [vi.spyOn(statement, 'all'), vi.spyOn(statement, 'get')];
+    batchHydrateOrders(page);
+    const count = reads.flatMap(({ mock }) => mock.calls).length;
+    for (const read of reads) read.mockRestore();
+    return count;
+  };
+  const forOne = statementsFor(orders.slice(0, 1));
+  expect(forOne).toBeGreaterThan(10);
+  expect(statementsFor(orders)).toBe(forOne);
 });

@@ -233,6 +233,7 @@ describe('an edit', () => {
       ],
       [{ quantity: 5 }, 400, 'Quantity is unchanged'],
       [{ quantity: 4.5 }, 400, 'Invalid quantity for Cake: fractional quantities are not allowed'],
+      [{ replacement: { ...overridden, product_id: 'gone' } }, 404, 'Product gone not found'],
       [{ replacement: overridden }, 403, 'Only the owner can override item prices'],
       [{ quantity: 3 }, 409, 'The new total is below the amount already collected; refund the difference first'],
     ] as const) {

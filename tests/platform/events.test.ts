@@ -20,16 +20,16 @@ afterAll(closeDatabase);
 function announceAndFail(sessionId: number) {
   return () =>
     withTxn(() => {
-      emit('shiftClosed', { sessionId });
+      emit('shiftClosed', { sessionId, closureId: 1 });
       throw new Error('refused');
     });
 }
 
 it('announces after the outermost commit, past listeners that fail, and without what a savepoint undid', () => {
   withTxn(() => {
-    withTxn(() => emit('shiftClosed', { sessionId: 1 }));
+    withTxn(() => emit('shiftClosed', { sessionId: 1, closureId: 1 }));
     expect(announceAndFail(2)).toThrow('refused');
-    emit('shiftClosed', { sessionId: 3 });
+    emit('shiftClosed', { sessionId: 3, closureId: 1 });
     expect(heard).toEqual([]);
   });
   expect(heard).toEqual([

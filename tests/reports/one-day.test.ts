@@ -1,3 +1,4 @@
+import type { Worksheet } from 'exceljs';
 import { describe, expect, it } from 'vitest';
 import { sqlValue } from '../../src/db/sql.ts';
 import type { Json } from '../support/client.ts';
@@ -259,6 +260,32 @@ describe('the sales exports', () => {
       null,
       'Cash',
     ]);
+  });
+
+  it('read right to left in Arabic, with every figure unchanged', async () => {
+    const sheetsIn = async (language: string) =>
+      (await workbookAt(shop.owner, `daily-sales/export?format=xlsx&lang=${language}`)).worksheets;
+    const figuresOf = (sheet: Worksheet) =>
+      sheet
+        .getSheetValues()
+        .flat()
+        .filter((value) => typeof value === 'number');
+    const [english, arabic] = [await sheetsIn('en'), await sheetsIn('ar-EG')];
+
+    expect(arabic.map(({ name }) => name)).toEqual([
+      'الملخص',
+      'حسب اليوم',
+      'الضرائب',
+      'المبيعات حسب الصنف',
+      'طرق الدفع',
+    ]);
+    for (const { views } of arabic) expect(views).toMatchObject([{ rightToLeft: true }]);
+    for (const { views } of english) expect(views).not.toMatchObject([{ rightToLeft: true }]);
+    expect(['A11', 'B11'].map((address) => arabic[0]?.getCell(address).value)).toEqual(['إجمالي التحصيلات', 55]);
+    expect(arabic.map(figuresOf)).toEqual(english.map(figuresOf));
+
+    const page = await shop.owner.get('/api/reports/daily-sales/export?format=html&lang=ar');
+    expect(page.body).toContain('<html lang="ar" dir="rtl">');
   });
 
   it('give each line its customer, and each bill its total once', async () => {

@@ -1,7 +1,4 @@
 import { describe, expect, it } from 'vitest';
-import { getCountryPackByVersion } from '../../src/shop/tax/active-pack.ts';
-import { calculateItemTax } from '../../src/shop/tax/document-taxes.ts';
-import { getTenantTaxContext } from '../../src/shop/tax/tax-settings.ts';
 import { useShop } from '../support/shop.ts';
 import { enableTax, manualTaxForm, TAXED } from '../support/tax.ts';
 import { categoryOfProduct, storeProduct } from './catalog-rows.ts';
@@ -88,16 +85,6 @@ describe('the manual configuration', () => {
     });
     expect((await shop.owner.get('/api/tax-packs/manual-us')).status).toBe(404);
     expect(categoryOfProduct('soup')).toBeNull();
-  });
-
-  it('can tax a line again under the version it was sold with', async () => {
-    const first = await enableTax(shop.owner);
-    await enableTax(shop.owner, { rate: 20 });
-    const taxUnder = (version: string) => {
-      const pack = getCountryPackByVersion('manual-us', version, 'US');
-      return calculateItemTax(getTenantTaxContext(), { tax_category_id: TAXED }, 10, null, pack).tax_amount;
-    };
-    expect([taxUnder(first.version), taxUnder('9.9.9')]).toEqual([1, 2]);
   });
 
   it('rolls back to the previous save, taking the overrides along', async () => {

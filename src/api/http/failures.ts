@@ -7,7 +7,7 @@ import {
   serializeOperationFailure,
 } from '../../rules/diagnostics/operation-failure.ts';
 import type { CapturePoint, Outcome } from '../../rules/diagnostics/registry.ts';
-import { CompletionFailure, Refusal } from '../../rules/refusal.ts';
+import { CommitFailure, CompletionFailure, Refusal } from '../../rules/refusal.ts';
 import { captureOperationFailure } from '../../shop/diagnostics/capture.ts';
 import { Answer } from './answer.ts';
 import type { ApiRequest } from './request.ts';
@@ -34,11 +34,10 @@ export interface FailurePolicy {
 
 /** The one place where a thrown refusal or failure becomes a status, a body and a diagnostic record. */
 export function failureAnswer(req: ApiRequest, thrown: unknown, policy: FailurePolicy): Answer {
-  const committed = thrown instanceof CompletionFailure;
-  const error = committed ? thrown.cause : thrown;
+  const error = thrown instanceof CompletionFailure || thrown instanceof CommitFailure ? thrown.cause : thrown;
   const refusal = policy.translate?.(error) ?? (error instanceof Refusal ? error : unexpected(error, policy));
 
-  const [point, outcome] = captureSite(refusal, committed, policy);
+  const [point, outcome] = captureSite(refusal, thrown, policy);
   const { displayCode, facts } = outcome === 'not_applied' && refusal.status < 500 ? refusal.diagnosis : {};
   const record =
     point && recordFailure(req, point, outcome, displayCode ? { ...facts, display_code: displayCode } : facts);
@@ -69,10 +68,12 @@ function unexpected(error: unknown, { logAs, message = 'Internal server error' }
   return new Refusal(500, typeof message === 'string' ? message : message(error));
 }
 
-function captureSite(refusal: Refusal, committed: boolean, policy: FailurePolicy): [CapturePoint | undefined, Outcome] {
-  if (committed) return [policy.incomplete, 'applied'];
+function captureSite(refusal: Refusal, thrown: unknown, policy: FailurePolicy): [CapturePoint | undefined, Outcome] {
+  if (thrown instanceof CompletionFailure) return [policy.incomplete, 'applied'];
+  if (thrown instanceof CommitFailure) return [policy.failed, 'unknown'];
   if (refusal.status >= 500) return [policy.failed, policy.failedOutcome ?? 'not_applied'];
-  return [typeof policy.refused === 'function' ? policy.refused(refusal) : policy.refused, 'not_applied'];
+  const point = typeof policy.refused === 'function' ? policy.refused(refusal) : policy.refused;
+  return [point, (point === policy.failed && policy.failedOutcome) || 'not_applied'];
 }
 
 function explain({ capture_point, facts, ...fields }: OperationFailure, displayCode: string | undefined) {

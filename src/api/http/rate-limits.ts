@@ -3,6 +3,7 @@ import { ipKeyGenerator, type RateLimitInfo } from 'express-rate-limit';
 import { sha256Hex } from '../../platform/digest.ts';
 import { envInteger } from '../../platform/environment.ts';
 import { isAllowedPrivateIp } from '../../platform/ip-addresses.ts';
+import { Refusal } from '../../rules/refusal.ts';
 import { bearerToken, verifySessionToken } from '../../shop/identity/session-tokens.ts';
 import { clientAddress } from './client-address.ts';
 import type { ApiRequest } from './request.ts';
@@ -77,6 +78,11 @@ export function loginAuthRateLimit(max?: number): Guard {
   return max === undefined
     ? sharedLoginLimit
     : requestLimit({ ...AUTH_LIMIT, limit: max, skipSuccessfulRequests: true });
+}
+
+/** Terminals and kitchen screens are told of a locked address without the till's `lockout_minutes`. */
+export function lockoutInWordsOnly(error: unknown): Refusal | undefined {
+  return error instanceof Refusal && error.status === 429 ? new Refusal(429, error.message) : undefined;
 }
 
 /** A budget of its own for a sensitive route. Every request counts, from the shop's network too. */

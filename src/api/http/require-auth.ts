@@ -1,19 +1,11 @@
-import type { IncomingMessage } from 'node:http';
 import type { RequestHandler } from 'express';
-import { seam } from '../../platform/seam.ts';
+import { isLiveSupportRequest } from '../../links/support/remote/sessions.ts';
 import { findLiveSession } from '../../shop/identity/live-session.ts';
 import { renewSessionOnce } from '../../shop/identity/session-renewal.ts';
 import { bearerToken } from '../../shop/identity/session-tokens.ts';
 
 const ACCEPT_RENEWED_TOKEN_HEADER = 'x-accept-renewed-token';
 export const RENEWED_TOKEN_HEADER = 'X-Renewed-Token';
-
-export const supportRequestTest = seam<typeof isLiveSupportRequest>('the remote-support session', () => false);
-
-/** Whether the token's support session is still open, and the till's own tunnel replayed this request. */
-export function isLiveSupportRequest(req: IncomingMessage, claims: { readonly support?: unknown }): boolean {
-  return supportRequestTest.get()(req, claims);
-}
 
 /** What may be asked without a session, by lower-cased path. These routes check what they need themselves. */
 const OPEN_PATHS: readonly (readonly [method: string, path: RegExp])[] = [

@@ -3,7 +3,7 @@ import type { RequestHandler } from 'express';
 import { seam } from '../../platform/seam.ts';
 
 /** The origin to which pages may send usage analytics, or null while they may send none. */
-export const analyticsOrigin = seam<() => string | null>('the analytics origin', () => null);
+export const analyticsOrigin = seam<() => string | null>('the analytics origin');
 
 /** The Host header is the client's own text, so only a plain name or address may find its way into the policy. */
 const SAFE_HOST = /^([a-z0-9.-]+|\[[0-9a-f:]+\])(:\d{1,5})?$/i;

@@ -41,7 +41,7 @@ function identify(token: unknown): KitchenViewer | string {
   if (typeof token !== 'string') return token ? INVALID_TOKEN : ENDED_TOKEN;
   if (isTokenRevoked(token)) return ENDED_TOKEN;
   const claims = verifySessionToken(token);
-  if (!claims) return INVALID_TOKEN;
+  if (!claims || claims.support) return INVALID_TOKEN;
 
   const account = findAccount(claims.userId);
   if (account?.is_active !== 1) return VIEWER_FAULTS.user_inactive;

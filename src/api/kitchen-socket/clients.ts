@@ -2,7 +2,7 @@
 import { WebSocket } from 'ws';
 import { isKdsEnabled } from '../../db/switches.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
-import { findLiveSession } from '../../shop/identity/live-session.ts';
+import { findTerminalUser } from '../../shop/identity/live-session.ts';
 import { type KitchenViewer, resolveKitchenViewer } from '../../shop/kitchen/scope.ts';
 
 const POLICY_VIOLATION = 1008;
@@ -64,7 +64,7 @@ export function reauthorize(client: KdsClient): KitchenViewer | null {
 
 function findViewer(token: string): KitchenViewer | null {
   try {
-    const userId = isKdsEnabled() && findLiveSession(token, { fresh: true })?.user.userId;
+    const userId = isKdsEnabled() && findTerminalUser(token)?.userId;
     const viewer = userId && hasPermission(userId, 'kitchen.use') && resolveKitchenViewer(userId);
     return typeof viewer === 'object' ? viewer : null;
   } catch {

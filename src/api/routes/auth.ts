@@ -1,3 +1,4 @@
+import { isLiveSupportRequest } from '../../links/support/remote/sessions.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import {
   completeEmailRecovery,
@@ -26,7 +27,6 @@ import { requireConfiguredSetupKey, requireLocalSetup } from '../http/local-setu
 import { authRateLimit, loginAuthRateLimit } from '../http/rate-limits.ts';
 import { type ApiRequest, bodyOf } from '../http/request.ts';
 import { getHttpRequestSignal } from '../http/request-tracking.ts';
-import { isLiveSupportRequest } from '../http/require-auth.ts';
 import { failing, type Guard, router } from '../http/router.ts';
 
 /** The screens poll while they wait for a mail to be answered. */

@@ -1,23 +1,16 @@
 import { randomUUID } from 'node:crypto';
+import { buildSystemDiagnostics } from '../../links/support/tickets/profile.ts';
 import { isAllowedPrivateIp } from '../../platform/ip-addresses.ts';
-import { seam } from '../../platform/seam.ts';
 import { readClientCapture, readClientEvent } from '../../rules/diagnostics/client-requests.ts';
 import { captureOperationFailure, reportDiagnostic } from '../../shop/diagnostics/capture.ts';
 import { listDiagnosticDeliveryHealth } from '../../shop/diagnostics/delivery.ts';
 import { clearLocalDiagnostics, listLocalDiagnostics, listRecentFailures } from '../../shop/diagnostics/local-log.ts';
-import type { RequestUser } from '../../shop/identity/request-user.ts';
 import { Answer } from '../http/answer.ts';
 import { clientAddress } from '../http/client-address.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, queryText, userOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
 import { router } from '../http/router.ts';
-
-/** The system section that a support ticket carries too. It is given the category as it was asked for. */
-export const systemDiagnostics = seam<(user: RequestUser, category: unknown) => object>(
-  'the system section of a support bundle',
-  () => ({}),
-);
 
 const mayUseSupport = requirePermission('support.use');
 const diagnosticsWriteRateLimit = requestLimit({ limit: 30, skip: (req) => isAllowedPrivateIp(clientAddress(req)) });
@@ -44,7 +37,7 @@ function postCapture(req: ApiRequest) {
 }
 
 function getSupportBundle(req: ApiRequest) {
-  const system = systemDiagnostics.get()(userOf(req), queryText(req, 'category'));
+  const system = buildSystemDiagnostics(userOf(req), queryText(req, 'category'));
   return { bundle: { system, recent_failures: listRecentFailures(limitOf(req)) } };
 }
 

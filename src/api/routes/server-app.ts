@@ -10,7 +10,7 @@ import { getRegionalSnapshot } from '../../shop/settings/regional.ts';
 import { clientAddress } from '../http/client-address.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { forwardToMainApi } from '../http/forwarding.ts';
-import { loginAuthRateLimit } from '../http/rate-limits.ts';
+import { lockoutInWordsOnly, loginAuthRateLimit } from '../http/rate-limits.ts';
 import { type ApiRequest, bodyOf, userOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
 import { failing, type Guard, type Route, router } from '../http/router.ts';
@@ -28,12 +28,7 @@ const FAILURES: FailurePolicy = {
     error instanceof RegionalNotConfiguredError ? new Refusal(409, 'regional_not_configured') : undefined,
 };
 
-const SIGN_IN: FailurePolicy = {
-  logAs: '[Server App] Login error:',
-  // Terminals are told of a lock in words only.
-  translate: (error) =>
-    error instanceof Refusal && error.status === 429 ? new Refusal(429, error.message) : undefined,
-};
+const SIGN_IN: FailurePolicy = { logAs: '[Server App] Login error:', translate: lockoutInWordsOnly };
 
 const requireServerAppAuth: Guard = (req, res, next) =>
   switchedOn(req, res, () => {

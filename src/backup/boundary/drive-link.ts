@@ -26,17 +26,4 @@ export interface DriveLink {
   start(): void;
 }
 
-const NOT_LINKED: DriveLink = {
-  isBusy: () => false,
-  isStopping: () => false,
-  stopWork: async () => {},
-  settleRequests: async () => {},
-  readTokenState: () => ({ kind: 'absent' }),
-  removeStagingFiles() {},
-  deleteTokens() {},
-  removeRestoreResult() {},
-  armScheduling() {},
-  start() {},
-};
-
-export const driveLink = seam<DriveLink>('the Google Drive link', NOT_LINKED);
+export const driveLink = seam<DriveLink>('the Google Drive link');

@@ -19,7 +19,7 @@ export function isHealthyDatabaseFile(
   requireStamp = true,
 ): boolean {
   try {
-    return inspect(path, (db) => {
+    return readDatabaseFile(path, (db) => {
       if (db.pragma('integrity_check', { simple: true }) !== 'ok') return false;
       if (allowed !== 'all' && ![...getForeignKeyViolationKeys(db)].every((key) => allowed.has(key))) return false;
       const version = getCurrentSchemaVersion(db);
@@ -40,11 +40,11 @@ export function isUsableSnapshot(path: string, allowed?: AllowedViolations): boo
 }
 
 /** A read-only connection makes the companions of a WAL file but cannot remove them, so those it made are removed here. */
-function inspect(path: string, test: (db: Database.Database) => boolean): boolean {
+export function readDatabaseFile<T>(path: string, read: (db: Database.Database) => T): T {
   const hadCompanions = companionsOf(path).some(pathEntryExists);
   const db = new Database(path, { readonly: true, fileMustExist: true });
   try {
-    return test(db);
+    return read(db);
   } finally {
     db.close();
     if (!hadCompanions) for (const companion of companionsOf(path)) rmSync(companion, { force: true });

@@ -66,10 +66,11 @@ function discardUnbegun({ journalPath, recoveryPath }: ReplacementJournalHandle)
 export function commitDatabaseReplacementJournal(
   handle: ReplacementJournalHandle,
   baselineViolations?: Iterable<string>,
+  notDurable = 'Could not durably commit database replacement',
 ): void {
   currentConnection().pragma('wal_checkpoint(TRUNCATE)');
   fsyncSync(liveFileDescriptor());
-  requireFolderSynced(dirname(handle.dbPath), 'Could not durably commit database replacement');
+  requireFolderSynced(dirname(handle.dbPath), notDurable);
   try {
     record(handle, 'committed', baselineViolations);
     handle.phase = 'committed';

@@ -16,7 +16,7 @@ export function readRevocations(db: Database): RevokedTokenRow[] {
 }
 
 /** A damaged database must still be replaceable. */
-function rowsIfReadable<Row>(db: Database, query: string): Row[] {
+export function rowsIfReadable<Row>(db: Database, query: string): Row[] {
   try {
     return sql<Row>(query, db).all();
   } catch {

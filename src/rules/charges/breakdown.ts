@@ -1,5 +1,5 @@
 import { isList, isOneOf, isRecord, parseJson } from '../fields.ts';
-import { chargeFactor, chargeMinorUnits, sumMinorUnits } from './charge-amounts.ts';
+import { chargeFactor, sumMinorUnits, toMinorUnits } from './charge-amounts.ts';
 import { type ChargeBasis, type ChargeType, isChargeBasis, isChargeType } from './definitions.ts';
 
 /**
@@ -53,7 +53,7 @@ export function toStandardChargeColumns(
 ): StandardChargeColumns {
   const factor = chargeFactor(currencyDecimals);
   const total = (belongs: (id: string) => boolean) => {
-    const amounts = charges.filter(({ id }) => belongs(id)).map(({ amount }) => chargeMinorUnits(amount, factor));
+    const amounts = charges.filter(({ id }) => belongs(id)).map(({ amount }) => toMinorUnits(amount, factor));
     return sumMinorUnits(amounts.filter((amount) => amount > 0)) / factor;
   };
   return {
@@ -67,7 +67,7 @@ export function toStandardChargeColumns(
 export function totalAppliedCharges(charges: readonly AppliedCharge[], currencyDecimals?: number): number {
   const factor = chargeFactor(currencyDecimals);
   const payable = charges.filter(({ waived }) => !waived);
-  return sumMinorUnits(payable.map(({ amount }) => chargeMinorUnits(amount, factor))) / factor;
+  return sumMinorUnits(payable.map(({ amount }) => toMinorUnits(amount, factor))) / factor;
 }
 
 export type ReceiptChargeLine = Pick<AppliedCharge, 'id' | 'name' | 'amount' | 'waived'>;

@@ -9,7 +9,7 @@ export class ChargeValidationError extends Refusal {
   }
 }
 
-export function normalizeCurrencyDecimals(digits: unknown): number {
+function normalizeCurrencyDecimals(digits: unknown): number {
   return typeof digits === 'number' && Number.isInteger(digits) && digits >= 0 && digits <= 4 ? digits : 2;
 }
 
@@ -26,7 +26,7 @@ function requireExact(minorUnits: number): number {
 }
 
 /** A major amount in minor units, refusing one that a double cannot count exactly. */
-export function chargeMinorUnits(amount: number, factor: number): number {
+export function toMinorUnits(amount: number, factor: number): number {
   if (!Number.isFinite(amount)) throw new ChargeValidationError('Charge amount must be a finite number');
   return requireExact(toMinor(amount, factor));
 }

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { parseAppliedCharges, receiptChargeLines, serializeAppliedCharges, totalAppliedCharges } from './breakdown.ts';
 import { normalizeChargeDefinitions, parseStoredChargeDefinitions } from './definitions.ts';
-import { type ChargeRequest, chargeIdsAfterToggle, resolveOrderCharges } from './engine.ts';
+import { type ChargeRequest, calculateAppliedCharges, chargeIdsAfterToggle, resolveOrderCharges } from './engine.ts';
 
 const SERVICE = {
   id: 'service_charge',
@@ -140,4 +140,13 @@ test('a damaged breakdown loses only what cannot be read', () => {
 test('charges that cannot be added exactly fail the operation', () => {
   const huge = ['a', 'b'].map((id) => ({ ...BAG, id, value: 8e13 }));
   expect(() => resolve(huge)).toThrow('Combined charge amounts exceed the supported currency precision');
+});
+
+test.each([
+  [3, 1.235],
+  [9, 1.24],
+])('a till that prices its cart at %d decimals gets %d', (currencyDecimals, amount) => {
+  const cart = { orderType: 'dine_in', subtotal: 12.346, discountAmount: 0, currencyDecimals };
+  const definitions = normalizeChargeDefinitions([SERVICE]);
+  expect(calculateAppliedCharges({ ...cart, definitions })).toMatchObject([{ amount }]);
 });

@@ -1,5 +1,5 @@
 import { isFiniteNumber, isList, isOneOf, isRecord, trimmedText } from '../fields.ts';
-import { ChargeValidationError, chargeFactor, chargeMinorUnits } from './charge-amounts.ts';
+import { ChargeValidationError, chargeFactor, toMinorUnits } from './charge-amounts.ts';
 
 export const CUSTOM_CHARGES_SETTING_KEY = 'custom_charges';
 export const VALID_CHARGE_ORDER_TYPES = ['dine_in', 'takeaway', 'delivery', 'online'] as const;
@@ -62,7 +62,7 @@ function readValue(raw: unknown, type: ChargeType, factor: number): number {
   if (value < 0) reject('Charge value must be zero or greater');
   if (type === 'percentage' && value > MAX_PERCENTAGE) reject(`Charge value must be between 0 and ${MAX_PERCENTAGE}`);
   // An amount too large to count is refused now, not on every later order.
-  if (type === 'fixed') chargeMinorUnits(value, factor);
+  if (type === 'fixed') toMinorUnits(value, factor);
   return value;
 }
 

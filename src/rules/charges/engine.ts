@@ -6,7 +6,7 @@ import {
   type StandardChargeColumns,
   toStandardChargeColumns,
 } from './breakdown.ts';
-import { chargeFactor, chargeMinorUnits, percentageMinorUnits } from './charge-amounts.ts';
+import { chargeFactor, percentageMinorUnits, toMinorUnits } from './charge-amounts.ts';
 import { type ChargeDefinition, isInForce } from './definitions.ts';
 
 /** The cashier's choices: optional charges waived, and charges that are off by default opted into. */
@@ -48,7 +48,7 @@ function applies(definition: ChargeDefinition, orderType: string, optedInIds: re
 export function calculateAppliedCharges(order: ChargedOrder & { currencyDecimals?: number }): AppliedCharge[] {
   const { definitions, orderType, waivedIds = [], optedInIds = [] } = order;
   const factor = chargeFactor(order.currencyDecimals);
-  const minorUnits = (amount: number) => Math.max(0, chargeMinorUnits(amount, factor));
+  const minorUnits = (amount: number) => Math.max(0, toMinorUnits(amount, factor));
   const gross = minorUnits(order.subtotal);
   const basis = { gross, net: Math.max(0, gross - minorUnits(order.discountAmount)) };
   const price = ({ type, value, calculation_basis }: ChargeDefinition) =>

@@ -1,7 +1,8 @@
 /** Shares out every money field of a bill between guest checks, so that the checks add up to it to the minor unit. */
-import { parseAppliedCharges, serializeAppliedCharges, toStandardChargeColumns } from '../charges/breakdown.ts';
+import { parseAppliedCharges, STANDARD_CHARGE_COLUMN_IDS, serializeAppliedCharges } from '../charges/breakdown.ts';
+import { isOneOf } from '../fields.ts';
+import { isLiveLine } from '../item-statuses.ts';
 import { type Major, type Minor, toMajor, toMinor } from '../money.ts';
-import { placesOfFactor } from '../tax/decimals.ts';
 import { allocateTaxBreakdown, getTaxBreakdownWeights } from './breakdowns.ts';
 import { allocateLegacyTaxContribution } from './legacy-tax.ts';
 import {
@@ -18,7 +19,6 @@ import {
   getTaxDiscountRatio,
   type Holdings,
   hasSnapshotLines,
-  isLiveLine,
   snapshotOwnerLines,
 } from './stored-tax.ts';
 
@@ -31,6 +31,7 @@ export interface BillAmounts {
   packaging_charge: Major;
   service_charge: Major;
   round_off: Major;
+  total: Major;
   charges_breakdown: string | null;
   tax_snapshot: string | null;
   tax_breakdown: string | null;
@@ -48,7 +49,7 @@ export interface Division {
   readonly factor: number;
 }
 
-export function allocateBill(source: BillAmounts, division: Division): (BillAmounts & { total: Major })[] {
+export function allocateBill(source: BillAmounts, division: Division): BillAmounts[] {
   const { orderLines, holdings, factor } = division;
   const weights = checkWeights(division);
   const divide = (amount: Major) => allocateMinorUnits(toMinor(amount, factor), weights);
@@ -62,16 +63,25 @@ export function allocateBill(source: BillAmounts, division: Division): (BillAmou
     charge,
     shares: divide(charge.amount),
   }));
-  const { snapshots, tax, exclusive } = divideTax(source, division, weights);
+  const { snapshots, tax, exclusive } = resolveSplitTaxAllocations(source, division, weights);
   const componentWeights = getTaxBreakdownWeights(source.tax_breakdown, orderLines, holdings);
   const breakdowns = allocateTaxBreakdown(source.tax_breakdown, tax, weights, componentWeights, factor);
 
+  const otherCharges = charges
+    .filter(({ charge }) => !isOneOf(STANDARD_CHARGE_COLUMN_IDS, charge.id))
+    .map(({ shares }) => shares);
+  // A discount is stored as entered, but never takes off more than the subtotal.
+  const deductions = divide(Math.min(source.discount_amount, source.subtotal)).map((share) => 0 - share);
+  const parts = [subtotals, deductions, exclusive, deliveries, packagings, services, ...otherCharges, roundOffs];
+  const totals = composeSplitTotals(
+    toMinor(source.total, factor),
+    parts,
+    carriesWeight(exclusive) ? exclusive : weights,
+  );
+
   return weights.map((_, check) => {
-    const minor = (shares: Minor[]) => shares[check] ?? 0;
-    const major = (shares: Minor[]) => toMajor(minor(shares), factor);
+    const major = (shares: Minor[]) => toMajor(shares[check] ?? 0, factor);
     const ownCharges = charges.map(({ charge, shares }) => ({ ...charge, amount: major(shares) }));
-    const other = toMinor(toStandardChargeColumns(ownCharges, placesOfFactor(factor)).other_charges, factor);
-    const added = [subtotals, exclusive, deliveries, packagings, services, roundOffs].map(minor);
     return {
       subtotal: major(subtotals),
       tax_amount: major(tax),
@@ -83,9 +93,18 @@ export function allocateBill(source: BillAmounts, division: Division): (BillAmou
       charges_breakdown: ownCharges.length > 0 ? serializeAppliedCharges(ownCharges) : null,
       tax_snapshot: snapshots[check] ?? null,
       tax_breakdown: breakdowns[check] ?? null,
-      total: toMajor(total(added) + other - minor(discounts), factor),
+      total: major(totals),
     };
   });
+}
+
+/**
+ * A discounted order rounds its added tax as one sum, but its records one by one together with the included tax, so the
+ * parts may miss the bill's total by a few units. The checks that carry the added tax make those up.
+ */
+function composeSplitTotals(billTotal: Minor, parts: readonly Minor[][], taxWeights: Weights): Minor[] {
+  const composed = addShares(taxWeights.length, parts);
+  return addShares(taxWeights.length, [composed, allocateSignedMinorUnits(billTotal - total(composed), taxWeights)]);
 }
 
 /** A check weighs what the units that it holds are worth. */
@@ -96,7 +115,7 @@ function checkWeights({ checkCount, lines, holdings }: Division): Weights {
   return addShares(checkCount, worth);
 }
 
-function divideTax(source: BillAmounts, division: Division, weights: Weights) {
+function resolveSplitTaxAllocations(source: BillAmounts, division: Division, weights: Weights) {
   const { factor } = division;
   const recordWeights = snapshotOwnerLines(division.orderLines)
     .map(({ id }) => division.holdings(id))

@@ -5,14 +5,12 @@ import {
   isSnapshot,
   linesOf,
   parseStored,
+  SPLIT_TAX_SNAPSHOT_VERSION,
   type StoredRecord,
   type StoredSnapshot,
 } from '../tax/records.ts';
 import { addShares, allocateSignedMinorUnits, allocateTogether, type Weights } from './minor-units.ts';
 import { formatSnapshotMinorAmount, snapshotMinorAmount, snapshotRecords } from './stored-tax.ts';
-
-/** Tells readers that a snapshot's amounts are a check's shares, and no longer what its rates would give. */
-export const SPLIT_TAX_SNAPSHOT_VERSION = 'minor-unit-v1';
 
 /** Each check's tax, and the part of it that is added to the price. */
 export interface TaxShares {

@@ -14,6 +14,7 @@ const NOTHING: BillAmounts = {
   packaging_charge: 0,
   service_charge: 0,
   round_off: 0,
+  total: 0,
   charges_breakdown: null,
   tax_snapshot: null,
   tax_breakdown: null,
@@ -77,7 +78,7 @@ describe('lines without a snapshot', () => {
 
   it('give their tax to the check that holds them, and share what no line explains', () => {
     const levy = (amount: number) => ({ title: 'Levy', rate: 0, amount });
-    const checks = divide({ tax_amount: 3, tax_breakdown: JSON.stringify([vat(2), levy(1)]) });
+    const checks = divide({ tax_amount: 3, total: 23, tax_breakdown: JSON.stringify([vat(2), levy(1)]) });
     expect(checks.map((check) => [check.tax_amount, check.total, parse(check.tax_breakdown)])).toEqual([
       [2.5, 12.5, [vat(2), levy(0.5)]],
       [0.5, 10.5, [vat(0), levy(0.5)]],
@@ -85,7 +86,12 @@ describe('lines without a snapshot', () => {
   });
 
   it('only guide the division when they claim more tax than the bill has', () => {
-    expect(divide({ tax_amount: 1.5 }).map(({ tax_amount }) => tax_amount)).toEqual([1.5, 0]);
+    expect(divide({ tax_amount: 1.5, total: 21.5 }).map(({ tax_amount }) => tax_amount)).toEqual([1.5, 0]);
+  });
+
+  it('leave each check its charges under a discount that exceeds the subtotal', () => {
+    const checks = divide({ discount_amount: 30, delivery_charge: 4, total: 4, tax_breakdown: '[]' });
+    expect(checks).toMatchObject(Array(2).fill({ discount_amount: 15, total: 2 }));
   });
 });
 
@@ -128,8 +134,10 @@ it('keeps every column, charge and tax component whole over any split', () => {
       };
     });
     const subtotal = sumOf(sold, ({ price }) => price);
+    const onTop = sumOf(sold, ({ inclusive, taxes }) => (inclusive ? 0 : total(taxes)));
     const source: BillAmounts = {
       ...NOTHING,
+      total: (subtotal - Math.min(discount, subtotal) + onTop + delivery + service + cover + roundOff) / factor,
       subtotal: subtotal / factor,
       tax_amount: sumOf(sold, ({ taxes }) => total(taxes)) / factor,
       discount_amount: Math.min(discount, subtotal) / factor,
@@ -152,13 +160,9 @@ it('keeps every column, charge and tax component whole over any split', () => {
         Math.round(Number(amount) * factor),
       );
     };
-    const shares = checks.map(({ total: _, ...check }) => figures(check));
+    const shares = checks.map(figures);
     const expected = figures(source);
     expect(expected.map((_, index) => sumOf(shares, (share) => share[index] ?? Number.NaN))).toEqual(expected);
-    const onTop = sumOf(sold, ({ inclusive, taxes }) => (inclusive ? 0 : total(taxes)));
-    expect(sumOf(checks, (check) => Math.round(check.total * factor))).toBe(
-      subtotal - Math.min(discount, subtotal) + onTop + delivery + service + cover + roundOff,
-    );
   });
   fc.assert(conserves, { seed: 20260310, numRuns: 500 });
 });

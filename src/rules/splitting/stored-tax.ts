@@ -1,7 +1,7 @@
 /** Reads the tax records of a bill, and finds the order line that each of them belongs to. */
 import type { Decimal } from 'decimal.js';
 import { isList, isRecord } from '../fields.ts';
-import { isTerminalItemStatus } from '../item-statuses.ts';
+import { isLiveLine } from '../item-statuses.ts';
 import { sumOf } from '../lists.ts';
 import { type Major, type Minor, toMajor, toMinor } from '../money.ts';
 import { placesOfFactor, TaxDecimal } from '../tax/decimals.ts';
@@ -24,10 +24,6 @@ export interface DividedLine {
 
 /** How many units of a line each check holds. */
 export type Holdings = (lineId: number) => Weights;
-
-export function isLiveLine(line: { readonly status: string }): boolean {
-  return !isTerminalItemStatus(line.status);
-}
 
 /** The records of a stored snapshot. A single record counts as a list of one. */
 export function snapshotRecords(stored: unknown): unknown[] {

@@ -1,4 +1,5 @@
 /** The numbered checks that a pack version must pass before it is stored or put in force. */
+import { isSyntacticallyValidCurrencyCode } from '../currencies.ts';
 import { isRecord } from '../fields.ts';
 import { finiteDecimalOrNull, ROUNDING, readDecimal, TaxDecimal, taxSum } from './decimals.ts';
 import { TaxEngine, type TaxEngineInput, type TaxEngineLine } from './engine.ts';
@@ -148,7 +149,7 @@ function roundingIsComplete({ taxRounding, payableRounding }: TaxPack): boolean 
 
 function currencyIsValid(currency: string): boolean {
   const digits = () => new Intl.NumberFormat('en', { style: 'currency', currency }).resolvedOptions();
-  return /^[A-Z]{3}$/.test(currency) && holds(() => Number.isInteger(digits().maximumFractionDigits));
+  return isSyntacticallyValidCurrencyCode(currency) && holds(() => Number.isInteger(digits().maximumFractionDigits));
 }
 
 function containsUnsafeData(value: unknown): boolean {

@@ -4,7 +4,7 @@
  */
 import type { Decimal } from 'decimal.js';
 import { isRecord } from '../fields.ts';
-import { isTerminalItemStatus } from '../statuses.ts';
+import { isTerminalItemStatus } from '../item-statuses.ts';
 import { finiteDecimalOrNull, PlainDecimal, plainSum, roundPlaces } from './decimals.ts';
 import {
   componentsOf,
@@ -13,6 +13,7 @@ import {
   isSnapshot,
   linesOf,
   parseStored,
+  SPLIT_TAX_SNAPSHOT_VERSION,
   type StoredRecord,
   type StoredSnapshot,
 } from './records.ts';
@@ -169,7 +170,7 @@ function taxesOf(document: TaxDocument): Tax[] {
     breakdown: breakdownTaxes(document.tax_breakdown),
     activeLines: lines.filter((line) => line.active),
   };
-  if (stored.snapshots.some((snapshot) => snapshot.splitAllocation === 'minor-unit-v1')) {
+  if (stored.snapshots.some((snapshot) => snapshot.splitAllocation === SPLIT_TAX_SNAPSHOT_VERSION)) {
     return fromSplit(
       stored,
       lines.some((line) => line.hasSnapshot),

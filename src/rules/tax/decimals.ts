@@ -56,6 +56,11 @@ export function roundPlaces(value: Decimal, places: number, method: unknown = 'h
   return value.toDecimalPlaces(places, ROUNDING_BY_NAME.get(method) ?? Decimal.ROUND_HALF_UP);
 }
 
+/** A figure as reports give it: to six places, finer than any currency and coarser than floating-point noise. */
+export function published(value: Decimal.Value): number {
+  return roundPlaces(new TaxDecimal(value), 6).toNumber() + 0;
+}
+
 /** Plain notation without trailing zeros. */
 export function canonical(value: Decimal): string {
   return value.toFixed();

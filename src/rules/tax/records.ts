@@ -1,5 +1,5 @@
 /** The `tax_breakdown` and `tax_snapshot` records of order lines, orders and bills, and lenient readers of them. */
-import { isRecord, parseJson } from '../fields.ts';
+import { isRecord, parseJson, toText } from '../fields.ts';
 
 export interface TaxBreakdownEntry {
   title: string;
@@ -27,6 +27,9 @@ export type StoredSnapshot = StoredRecord & { lines: unknown[] };
 
 /** A snapshot as its JSON text or already parsed. */
 export type SnapshotSource = string | object | null | undefined;
+
+/** Tells readers that a snapshot's amounts are a check's shares, and no longer what its rates would give. */
+export const SPLIT_TAX_SNAPSHOT_VERSION = 'minor-unit-v1';
 
 export function noChargeTaxes(): ChargeTaxes {
   return { taxAmount: 0, exclusiveTaxAmount: 0, breakdowns: [], snapshotJson: [] };
@@ -63,7 +66,7 @@ export function componentsOf(line: StoredRecord): StoredRecord[] {
 
 /** The first of the values that is not empty, as text. */
 export function firstText(...values: unknown[]): string {
-  return String(values.find(Boolean) ?? '');
+  return toText(values.find(Boolean) ?? '');
 }
 
 export function componentTitle(component: StoredRecord): string {

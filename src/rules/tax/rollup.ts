@@ -59,7 +59,7 @@ export function aggregateTaxBreakdown(lists: readonly LineBreakdown[], minorFact
 }
 
 /** The document snapshot made of these snapshot texts, or null when none is readable. */
-export function aggregateTaxSnapshots(texts: readonly (string | null | undefined)[]): string | null {
+function aggregateTaxSnapshots(texts: readonly (string | null | undefined)[]): string | null {
   const snapshots = texts.map(parseStored).filter((value) => value !== null);
   return snapshots.length > 0 ? JSON.stringify(snapshots) : null;
 }

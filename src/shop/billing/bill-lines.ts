@@ -93,6 +93,13 @@ function holdingsOf(checkIds: readonly number[], rows: readonly BillItemRow[]): 
   return holdings;
 }
 
+/** By line id, how the checks of a group hold it and which of them is this bill. Empty for a bill outside the group. */
+function childAllocationsForBills(checkIds: readonly number[], rows: readonly BillItemRow[], billId: number) {
+  const index = checkIds.indexOf(billId);
+  const holdings = index < 0 ? [] : [...holdingsOf(checkIds, rows)];
+  return new Map(holdings.map(([lineId, weights]) => [lineId, { weights, index }]));
+}
+
 function readAllocations(bills: readonly ProjectedBill[]): Allocations {
   const groupIds = bills.flatMap(({ split_group_id }) => split_group_id || []);
   const checks =
@@ -117,11 +124,9 @@ function project(
   if (!bill) return projectOrderItems(order, lines, { units: new Map(), siblings: new Map() }, factor);
   const rowsOf = (billId: number) => rowsByBill.get(billId) ?? [];
   const checkIds = (groups.get(bill.split_group_id) ?? []).map(({ id }) => id);
-  const index = checkIds.indexOf(bill.id);
-  const holdings = index < 0 ? [] : [...holdingsOf(checkIds, checkIds.flatMap(rowsOf))];
   const share = {
     units: new Map(rowsOf(bill.id).map(({ order_item_id, quantity }) => [order_item_id, quantity])),
-    siblings: new Map(holdings.map(([lineId, weights]) => [lineId, { weights, index }])),
+    siblings: childAllocationsForBills(checkIds, checkIds.flatMap(rowsOf), bill.id),
   };
   const projected = projectOrderItems(order, lines, share, factor);
   return applyPersistedChildTaxBreakdowns(projected, lines, bill.tax_breakdown, factor);

@@ -1,15 +1,18 @@
-/** What a paid bill earns its customer. A point is one unit of the currency, whether earned, spent or refunded. */
+/** What a paid bill earns its customer. */
 import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { sql, sqlValue } from '../../db/sql.ts';
 import { toNumber } from '../../rules/fields.ts';
+import { isLiveLine } from '../../rules/item-statuses.ts';
 import { sumOf } from '../../rules/lists.ts';
 import { type Major, toMajor, toMinor } from '../../rules/money.ts';
-import { isLiveLine } from '../../rules/splitting/stored-tax.ts';
 import { addLedgerEntry } from '../customers/wallet.ts';
 import { getGlobalCashbackPercent, isLoyaltyEnabled } from '../settings/loyalty.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { readablePaymentEntries } from './records.ts';
+
+/** Points for one unit of the currency, whether earned, spent or refunded. */
+export const LOYALTY_REDEMPTION_RATE = 1;
 
 /** Keeps 2.3, whose product with 100 falls just short of 230, from losing a minor unit. */
 const FLOOR_SLACK = 1e-9;
@@ -45,7 +48,7 @@ function calculateCashback(bill: BillRow, order: OrderRow, factor: number): Majo
     return percent > 0 ? (Math.max(0, subtotal - discountOn(subtotal)) * percent) / 100 : 0;
   });
   const share = bill.split_group_id && order.subtotal > 0 ? Math.min(1, bill.subtotal / order.subtotal) : 1;
-  return floorToMinorUnit(earned * share, factor);
+  return floorToMinorUnit(earned * share * LOYALTY_REDEMPTION_RATE, factor);
 }
 
 function floorToMinorUnit(amount: Major, factor: number): Major {

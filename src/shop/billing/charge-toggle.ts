@@ -40,7 +40,7 @@ export function toggleCharge(billId: string, body: Fields, actorUserId: string):
     const details = { charge_id: chargeId, waived: toggle.waived, applied: toggle.applied };
     recordOrderAudit({ orderId: order.id, actorUserId, action: 'order_charge_updated', details });
     syncUnpaidBillsForOrder(order.id);
-    emit('orderChanged', { orderId: order.id, kitchenVisible: true });
+    emit('orderChanged', { orderId: order.id });
     return loadBill(bill.id);
   });
 }

@@ -21,7 +21,7 @@ function payableTotal(exact: Major): { total: Major; adjustment: Major } {
 }
 
 /** What a bill of this order says. An offline sale is not rounded: the till has collected its total already. */
-export function billedAmounts(order: OrderRow): BillAmounts & { total: Major } {
+export function billedAmounts(order: OrderRow): BillAmounts {
   const exact = order.total ?? 0;
   const { total, adjustment } = order.offline_sale_id ? { total: exact, adjustment: 0 } : payableTotal(exact);
   return {

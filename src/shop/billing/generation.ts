@@ -28,7 +28,7 @@ export function generateBill(orderId: unknown) {
   const { bill, isNew } = withTxn(() => {
     const order = requireOrder(orderId);
     const existing = findFirstBill(order.id);
-    emit('orderChanged', { orderId: order.id, kitchenVisible: true });
+    emit('orderChanged', { orderId: order.id });
     return { bill: existing ? catchUp(existing, order) : createBill(order), isNew: !existing };
   });
   return completing(() => ({

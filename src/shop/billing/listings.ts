@@ -11,7 +11,7 @@ import { getWalletBalance } from '../customers/wallet.ts';
 import { parseRowJson, rowParser } from '../orders/records.ts';
 import { isLoyaltyEnabled } from '../settings/loyalty.ts';
 import { getOrderWithItems } from './bill-lines.ts';
-import { requireBill } from './records.ts';
+import { type Bill, requireBill } from './records.ts';
 
 const DEFAULT_PAGE_SIZE = 50;
 const MAX_PAGE_SIZE = 500;
@@ -58,19 +58,20 @@ export function describeLatestBill(orderId: string) {
 function describe(bill: BillRow) {
   const { customer_id: customerId } = bill;
   return {
-    ...parseRowJson(bill),
-    ...(customerId ? loyaltyFields(bill.id, customerId) : {}),
+    ...addBillLoyaltyFields(parseRowJson(bill)),
     order: getOrderWithItems(bill.order_id, bill.id),
     customer: (customerId && findCustomer(customerId)) || null,
   };
 }
 
-function loyaltyFields(billId: number, customerId: string) {
+function addBillLoyaltyFields(bill: Bill) {
+  if (!bill.customer_id) return bill;
   const points = sqlValue<Major>('SELECT TOTAL(amount) FROM loyalty_ledger WHERE bill_id = ? AND type = ?');
   return {
-    points_earned: points.get(billId, 'credit'),
-    points_redeemed: points.get(billId, 'debit'),
-    points_balance: isLoyaltyEnabled() ? getWalletBalance(customerId) : null,
+    ...bill,
+    points_earned: points.get(bill.id, 'credit'),
+    points_redeemed: points.get(bill.id, 'debit'),
+    points_balance: isLoyaltyEnabled() ? getWalletBalance(bill.customer_id) : null,
   };
 }
 

@@ -23,7 +23,7 @@ export function offlineRecordTime({ offline_sale_id, offline_sold_at, offline_ca
 }
 
 /** The shift that a payment is recorded under: an offline sale's own while that is open, else the one open now. */
-export function paymentSessionId(soldInSessionId: number | null): number {
+export function offlinePaymentSessionId(soldInSessionId: number | null): number {
   if (soldInSessionId !== null && isShiftOpen(soldInSessionId)) return soldInSessionId;
   return openSessionId();
 }

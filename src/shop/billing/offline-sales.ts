@@ -13,7 +13,7 @@ import { hasPermission } from '../identity/authorization.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { createOrSyncBillForOrder } from './creation.ts';
-import { offlineSaleTimeUsable, paymentSessionId } from './offline-dating.ts';
+import { offlinePaymentSessionId, offlineSaleTimeUsable } from './offline-dating.ts';
 import { NO_SHIFT_FOR_OFFLINE_SALE, recordOfflineSalePayment } from './payments.ts';
 import type { Bill } from './records.ts';
 
@@ -231,7 +231,7 @@ function assertTakesPayments(userId: string): void {
 
 /** A sale made inside a shift must land in one. */
 function assertOfflineShiftAvailable({ cashSessionId }: OfflineSale): void {
-  if (cashSessionId !== null && paymentSessionId(cashSessionId) === NO_CASH_SESSION_ID) {
+  if (cashSessionId !== null && offlinePaymentSessionId(cashSessionId) === NO_CASH_SESSION_ID) {
     throw new OfflineSaleError(409, 'cash_session_required', NO_SHIFT_FOR_OFFLINE_SALE);
   }
 }

@@ -13,6 +13,7 @@ import { LEDGER_BALANCE } from '../customers/wallet.ts';
 import { isCashTender } from '../drawer/gate.ts';
 import { requireOrder } from '../orders/records.ts';
 import { getTenantCurrency } from '../settings/regional.ts';
+import { LOYALTY_REDEMPTION_RATE } from './cashback.ts';
 import {
   asksForMoney,
   assertCardReferences,
@@ -174,7 +175,7 @@ function allocateTenders(lines: readonly PaymentLine[], remaining: Minor, curren
 function assertWalletCovers(tenders: readonly Tender[], customerId: string | null, factor: number): void {
   const spent = sumOf(tenders, ({ payment, applied }) => (payment.method === 'wallet' ? applied : 0));
   if (spent === 0) return;
-  const required = toMajor(spent, factor);
+  const required = toMajor(spent, factor) * LOYALTY_REDEMPTION_RATE;
   const available = one(
     sqlValue<Major>(
       `SELECT ${LEDGER_BALANCE} FROM loyalty_ledger

@@ -12,8 +12,9 @@ import { requireOpenSessionForCashTender } from '../drawer/gate.ts';
 import { NO_CASH_SESSION_ID } from '../drawer/records.ts';
 import { emit } from '../events.ts';
 import { parseRowJson } from '../orders/records.ts';
+import { LOYALTY_REDEMPTION_RATE } from './cashback.ts';
 import { checkKitchenDeliveryStatus, type KitchenOverride, recordKitchenOverride } from './kitchen-gate.ts';
-import { offlineRecordTime, paymentSessionId } from './offline-dating.ts';
+import { offlinePaymentSessionId, offlineRecordTime } from './offline-dating.ts';
 import { methodKey, type Payment, paymentValidationError } from './payment-lines.ts';
 import { type PaymentRequest, type PreparedPayment, preparePaymentBatch, type Tender } from './payment-preparation.ts';
 import { type Bill, balanceOf, paymentEntriesOf, updateBill } from './records.ts';
@@ -138,7 +139,7 @@ function recordTenders(prepared: PreparedPayment, takenAt: string): BillRow {
 /** An offline sale made inside a shift never lands outside every shift's report. */
 function shiftOfPayment(order: OrderRow): number {
   const soldIn = order.offline_sale_id ? order.offline_cash_session_id : null;
-  const sessionId = paymentSessionId(soldIn);
+  const sessionId = offlinePaymentSessionId(soldIn);
   if (soldIn === null || sessionId !== NO_CASH_SESSION_ID) return sessionId;
   throw paymentValidationError(NO_SHIFT_FOR_OFFLINE_SALE, 'cash_session_required', 409);
 }
@@ -157,7 +158,8 @@ function isFromWallet({ payment }: Tender): boolean {
   return payment.method === 'wallet';
 }
 
-function debitWallet(customerId: string, bill: BillRow, amount: Major, at: string): void {
+function debitWallet(customerId: string, bill: BillRow, paid: Major, at: string): void {
+  const amount = paid * LOYALTY_REDEMPTION_RATE;
   const description = `Payment for bill ${bill.bill_number}`;
   addLedgerEntry({ customer_id: customerId, bill_id: bill.id, type: 'debit', amount, description }, at);
 }

@@ -2,7 +2,6 @@
 import type { BillRow } from '../../db/rows/billing.ts';
 import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
-import type { Major } from '../../rules/money.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { allocateBill, type BillAmounts } from '../../rules/splitting/checks.ts';
 import { lapsedGiftsCovered } from '../customers/stamps/gifts.ts';
@@ -14,8 +13,6 @@ import { checkKitchenDeliveryStatus } from './kitchen-gate.ts';
 import { balanceOf, isExactlyCovered, isOpenBill, listOrderBills, updateBill } from './records.ts';
 import { completeExactBalanceSettlement } from './settlement.ts';
 
-type Amounts = BillAmounts & { total: Major };
-
 /** Call it in the transaction of the change, once the order's new totals are written. Announces nothing itself. */
 export function syncUnpaidBillsForOrder(orderId: number): void {
   const bills = listOrderBills(orderId);
@@ -26,7 +23,7 @@ export function syncUnpaidBillsForOrder(orderId: number): void {
   for (const bill of bills.filter(isOpenBill)) syncWholeBill(bill, billedAmounts(requireOrder(orderId)));
 }
 
-function syncWholeBill(bill: BillRow, amounts: Amounts): void {
+function syncWholeBill(bill: BillRow, amounts: BillAmounts): void {
   const factor = getTenantMinorUnitFactor();
   const synced = updateBill(bill, {
     ...amounts,
@@ -60,7 +57,7 @@ function isSettled({ paid_amount, payment_status, total }: BillRow): boolean {
   return paid_amount > 0 || (payment_status === 'paid' ? total > 0 : payment_status !== 'unpaid');
 }
 
-function syncCheck(check: BillRow, share: Amounts): void {
+function syncCheck(check: BillRow, share: BillAmounts): void {
   const at = now();
   updateBill(check, { ...share, balance: Math.max(0, share.total), updated_at: at });
   const wasClosed = check.payment_status === 'paid';

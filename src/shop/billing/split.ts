@@ -6,10 +6,10 @@ import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { insertRow, sql } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { fieldsOf, isList, toNumber, toText } from '../../rules/fields.ts';
+import { isLiveLine } from '../../rules/item-statuses.ts';
 import { sumOf } from '../../rules/lists.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { allocateBill } from '../../rules/splitting/checks.ts';
-import { isLiveLine } from '../../rules/splitting/stored-tax.ts';
 import { emit } from '../events.ts';
 import { findOrder, listOrderItems } from '../orders/records.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
@@ -63,7 +63,7 @@ export function splitBill(billId: string, requested: unknown): Bill[] {
       return loadBill(id);
     });
     emit('featureUsed', { feature: 'split_checks', action: 'created', check_count: bills.length });
-    emit('orderChanged', { orderId: order.id, kitchenVisible: true });
+    emit('orderChanged', { orderId: order.id });
     return bills;
   });
 }

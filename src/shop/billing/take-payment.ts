@@ -71,7 +71,7 @@ async function pay(
     const prepared = preparePaymentBatch(request);
     const applied = applyPaymentBatch(prepared, userId, override);
     if (!prepared.idempotentReplay) storeAnswer(keyed, applied);
-    emit('orderChanged', { orderId: prepared.order.id, kitchenVisible: true });
+    emit('orderChanged', { orderId: prepared.order.id });
     return applied;
   });
   onCommit?.(result);

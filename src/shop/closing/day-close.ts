@@ -29,7 +29,6 @@ import { optionalSection } from './optional-section.ts';
  */
 export const zReportClaim = seam<(closureId: number) => { readonly messageId: number } | null>(
   'the automatic Z-report message',
-  () => null,
 );
 
 interface DayCount {

@@ -50,7 +50,7 @@ async function flush(): Promise<void> {
 
   recoverInterruptedReports();
   sealDiagnostics(transport);
-  if (isOfflineMode() || telemetryLink.get()?.isTelemetrySuppressed()) return;
+  if (isOfflineMode() || telemetryLink.get().isTelemetrySuppressed()) return;
 
   for (const row of listDueReports(transports)) {
     // Asked anew for each row: the owner may have changed their mind during the last request.
@@ -70,8 +70,7 @@ async function send({ event_id, payload, carrier }: DueReport): Promise<Verdict 
   const report: unknown = JSON.parse(payload);
   if (!isCurrentReport(report)) return { kind: 'rejected', reason: 'local_retention' };
   if (carrier === 'anonymous') {
-    const result = await telemetryLink.get()?.sendAnonymousDiagnosticReport(report);
-    return result ? judgeAnonymousResult(result) : NETWORK_ERROR;
+    return judgeAnonymousResult(await telemetryLink.get().sendAnonymousDiagnosticReport(report));
   }
   const response = await cloudLink
     .get()

@@ -22,13 +22,9 @@ export interface TelemetryLink {
   sendAnonymousDiagnosticReport(report: Fields): Promise<AnonymousResult>;
 }
 
-export const cloudLink = seam<CloudLink>('the cloud link of the diagnostics', {
-  loadSettings: () => ({ sync_enabled: false, api_key: null, cloud_deletion_status: null }),
-  isDeletionInProgress: () => false,
-  signedFetch: () => Promise.reject(new Error('There is no cloud link')),
-});
+export const cloudLink = seam<CloudLink>('the cloud link of the diagnostics');
 
-export const telemetryLink = seam<TelemetryLink | null>('the telemetry link of the diagnostics', null);
+export const telemetryLink = seam<TelemetryLink>('the telemetry link of the diagnostics');
 
 /** The transports that can carry a report now, the preferred one first; null while a deletion blocks them all. */
 export function availableTransports(): Transport[] | null {
@@ -37,7 +33,7 @@ export function availableTransports(): Transport[] | null {
   if (!settings || cloud.isDeletionInProgress() || isCloudDeletionBlocking(settings.cloud_deletion_status)) return null;
   const transports: Transport[] = [];
   if (settings.sync_enabled && settings.api_key) transports.push('signed');
-  if (telemetryLink.get() && isTelemetryEnabled()) transports.push('anonymous');
+  if (isTelemetryEnabled()) transports.push('anonymous');
   return transports;
 }
 

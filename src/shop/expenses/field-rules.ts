@@ -1,4 +1,5 @@
 import { isValidBusinessDate } from '../../rules/business-date.ts';
+import { isSyntacticallyValidCurrencyCode } from '../../rules/currencies.ts';
 import { isSafeInteger } from '../../rules/fields.ts';
 import type { Minor } from '../../rules/money.ts';
 import { badRequest } from './refusals.ts';
@@ -38,7 +39,7 @@ export function requireBusinessDate(value: unknown, field: string): string {
 
 export function requireCurrencyCode(value: unknown): string {
   const code = currencyOrNull(value);
-  if (typeof code === 'string' && /^[A-Z]{3}$/.test(code)) return code;
+  if (isSyntacticallyValidCurrencyCode(code)) return code;
   throw badRequest('currency_code must be a three-letter currency code');
 }
 

@@ -6,7 +6,7 @@ import { OPEN_ORDER_STATUSES } from '../../rules/item-statuses.ts';
 import { indexBy } from '../../rules/lists.ts';
 
 /** "+" keeps the planner on the few open orders and off the index of `table_id`, which holds a table's whole history. */
-const ACTIVE_ORDERS = `SELECT * FROM orders WHERE status IN ('${OPEN_ORDER_STATUSES.join("', '")}') AND +table_id`;
+export const ACTIVE_ORDERS = `SELECT * FROM orders WHERE status IN ('${OPEN_ORDER_STATUSES.join("', '")}') AND +table_id`;
 
 export function findTable(id: string): DiningTableRow | undefined {
   return sql<DiningTableRow>('SELECT * FROM tables WHERE id = ?').get(id);

@@ -1,7 +1,7 @@
 /** A release examines each line against the catalog as it is now, and takes its stock. Prices and taxes stay as sold. */
 import type { AddonRow, ProductRow } from '../../db/rows/catalog.ts';
 import type { OrderItemAddonRow, OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
-import { sql, sqlValue, updateRow } from '../../db/sql.ts';
+import { sqlValue, updateRow } from '../../db/sql.ts';
 import { isTerminalItemStatus } from '../../rules/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { INVENTORY_QUANTITY_PRECISION } from '../../rules/stock/pools.ts';
@@ -9,7 +9,7 @@ import type { RecipeSnapshot } from '../../rules/stock/recipe-snapshot.ts';
 import { roundToPlaces } from '../../rules/stock/units.ts';
 import { findAddon, findAddonGroup, findLiveProduct } from '../catalog/lookups.ts';
 import { resolveOrderItemVariant } from '../catalog/variant-resolution.ts';
-import { type AddonDraw, brokenGroupRule, linkedAddonGroups } from '../orders/addons.ts';
+import { type AddonDraw, brokenGroupRule, linkedAddonGroups, listLineAddons } from '../orders/addons.ts';
 import { drawLineStock, lineStockColumns, planLineStock } from '../orders/line-stock.ts';
 import { listOrderItems } from '../orders/records.ts';
 import { InventoryServiceError, RecipeServiceError, SupplyServiceError } from '../stock/errors.ts';
@@ -68,10 +68,7 @@ function productOnSale(line: OrderItemRow): ProductRow {
 /** Checks the line's add-ons and notes on each what it takes from its pool. */
 function recordAddonDraws(line: OrderItemRow, product: ProductRow): AddonDraw[] {
   const groups = linkedAddonGroups(product.id);
-  const rows = sql<OrderItemAddonRow>('SELECT * FROM order_item_addons WHERE order_item_id = ? ORDER BY id').all(
-    line.id,
-  );
-  const chosen = rows.map((row) => {
+  const chosen = listLineAddons(line.id).map((row) => {
     const addon = addonOnSale(row, product);
     if (!groups.some(({ id }) => id === addon.addon_group_id)) {
       hold(`Add-on "${addon.name}" is no longer linked to "${product.name}".`);

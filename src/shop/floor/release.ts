@@ -10,17 +10,17 @@ import { isKdsEnabled } from '../../db/switches.ts';
 import { parseDbTimestamp, toDbTimestamp } from '../../db/timestamps.ts';
 import { seam } from '../../platform/seam.ts';
 import { isOneOf } from '../../rules/fields.ts';
+import { hasEnded } from '../../rules/item-statuses.ts';
 import { emit } from '../events.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { requireOrder } from '../orders/records.ts';
 import { isOrderSettledAndNonRefunded } from './order-payments.ts';
 import { isCatalogOrStockHoldError, releaseLines } from './release-lines.ts';
-import { hasEnded, requireScheduledOrder, ScheduledOrderError } from './scheduling.ts';
+import { requireScheduledOrder, ScheduledOrderError } from './scheduling.ts';
 
 /** Prints a released order's kitchen ticket if the store wants that, and tells whether it did. Never fails. */
 export const releasedOrderPrinter = seam<(orderId: number) => Promise<boolean>>(
   'the kitchen ticket of a released order',
-  async () => false,
 );
 
 export type SweepTrigger = 'startup' | 'sweep' | 'resume';
@@ -57,7 +57,7 @@ export async function releaseScheduledOrder(orderId: number | string, options: R
 
 export function blockOrder(orderId: number, reason: string, at: string): void {
   updateRow<OrderRow>('orders', orderId, { release_status: 'blocked', release_blocked_reason: reason, updated_at: at });
-  emit('orderChanged', { orderId, kitchenVisible: false, change: 'order.release_blocked' });
+  emit('orderChanged', { orderId, change: 'order.release_blocked' });
 }
 
 /** Why the order is to stay as it is; undefined when it may go. */
@@ -121,7 +121,7 @@ function releaseOrBlock(order: OrderRow, { trigger, actorUserId: asker, nowMs }:
     updated_at: at,
   });
   audit('order_released', { released_at });
-  emit('orderChanged', { orderId: order.id, kitchenVisible: true, change: 'order.released' });
+  emit('orderChanged', { orderId: order.id, change: 'order.released' });
   return { outcome: 'released' };
 }
 

@@ -43,10 +43,6 @@ export function requireScheduledOrder(id: number | string): OrderRow {
   return order;
 }
 
-export function hasEnded({ status }: OrderRow): boolean {
-  return status === 'completed' || status === 'cancelled';
-}
-
 /** An order that once had a time keeps counting as scheduled after its release. */
 export function isScheduledOrderRow(order: Pick<OrderRow, 'release_status' | 'scheduled_for'> | undefined): boolean {
   return order !== undefined && (Boolean(order.scheduled_for) || isUnreleasedOrderRow(order));
@@ -59,10 +55,10 @@ export function isKitchenTimeGiven(input: unknown): boolean {
 /** Null when no time was asked for. */
 export function validateScheduledOrderRequest(
   orderType: unknown,
-  input: unknown,
+  scheduledForInput: unknown,
   nowMs = Date.now(),
 ): KitchenTime | null {
-  return isKitchenTimeGiven(input) ? readKitchenTime(orderType, input, nowMs) : null;
+  return isKitchenTimeGiven(scheduledForInput) ? readKitchenTime(orderType, scheduledForInput, nowMs) : null;
 }
 
 export function readKitchenTime(orderType: unknown, input: unknown, nowMs = Date.now()): KitchenTime {

@@ -36,7 +36,7 @@ export function moveOrder(move: TableMove, viewer: Viewer) {
     updateRow<OrderRow>('orders', id, { table_id: target.id, updated_at: now() });
     freeTable(source.id, id);
     occupyTable(target.id);
-    emit('orderChanged', { orderId: id, kitchenVisible: true, change: 'order.table_moved' });
+    emit('orderChanged', { orderId: id, change: 'order.table_moved' });
 
     const table = { ...requireTable(target.id), name: target.number };
     return {

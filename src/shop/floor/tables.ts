@@ -27,9 +27,7 @@ export function createTable(body: Fields): DiningTableRow {
     throw new Refusal(
       400,
       `Table ${table.number} already exists but is deactivated. Please reactivate it from the list.`,
-      {
-        code: 'TABLE_INACTIVE_DUPLICATE',
-      },
+      { code: 'TABLE_INACTIVE_DUPLICATE' },
     );
   }
   if (namesake) throw duplicateNumber();

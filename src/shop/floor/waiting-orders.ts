@@ -3,20 +3,14 @@ import { withTxn } from '../../db/connection.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { hasEnded, isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { emit } from '../events.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { type HydratedOrder, hydrateOrder } from '../orders/hydration.ts';
 import { requireOrder } from '../orders/records.ts';
 import { releaseScheduledOrder } from './release.ts';
-import {
-  hasEnded,
-  isKitchenTimeGiven,
-  readKitchenTime,
-  requireScheduledOrder,
-  ScheduledOrderError,
-} from './scheduling.ts';
+import { isKitchenTimeGiven, readKitchenTime, requireScheduledOrder, ScheduledOrderError } from './scheduling.ts';
 
 /** A blocked order takes the new time but stays blocked: the sweep would only meet the same hold again. */
 export function rescheduleOrder(orderId: string, scheduledFor: unknown, actorUserId: string): HydratedOrder {
@@ -48,7 +42,7 @@ export function rescheduleOrder(orderId: string, scheduledFor: unknown, actorUse
         timezone,
       },
     });
-    emit('orderChanged', { orderId: order.id, kitchenVisible: false, change: 'order.schedule_updated' });
+    emit('orderChanged', { orderId: order.id, change: 'order.schedule_updated' });
   });
   return hydrateOrder(requireOrder(orderId));
 }

@@ -19,6 +19,11 @@ export function findActiveAccountByEmail(normalizedEmail: string): UserRow | und
   return sql<UserRow>('SELECT * FROM users WHERE email = ? AND is_active = 1').get(normalizedEmail);
 }
 
+/** The active owner who has been here longest. */
+export function findFirstActiveOwner(): UserRow | undefined {
+  return sql<UserRow>("SELECT * FROM users WHERE role = 'owner' AND is_active = 1 ORDER BY created_at, id").get();
+}
+
 export function listLoginPinHolders(): UserRow[] {
   return sql<UserRow>('SELECT * FROM users WHERE login_pin_hash IS NOT NULL AND is_active = 1').all();
 }

@@ -18,7 +18,7 @@ export interface EmailRecoveryLink {
   redeemPasswordReset(resetId: string, signal?: AbortSignal): Promise<unknown>;
 }
 
-export const emailRecoveryLink = seam<EmailRecoveryLink | null>('recovery by e-mail', null);
+export const emailRecoveryLink = seam<EmailRecoveryLink>('recovery by e-mail');
 
 const RESET_ID_PATTERN = /^[A-Za-z0-9-]{8,64}$/;
 const UNAVAILABLE = 'Email recovery is not available on this install.';
@@ -32,7 +32,7 @@ const EMAIL_APPROVAL: RecoveryChannel = {
 };
 
 export function isEmailRecoveryUsable(): boolean {
-  return emailRecoveryLink.get()?.isEmailRecoveryAvailable() === true && findRegisteredOwnerId() !== undefined;
+  return emailRecoveryLink.get().isEmailRecoveryAvailable() && findRegisteredOwnerId() !== undefined;
 }
 
 export async function requestEmailRecovery(signal?: AbortSignal) {
@@ -73,7 +73,7 @@ export async function completeEmailRecovery(body: Fields, signal?: AbortSignal) 
 function requireLink(): EmailRecoveryLink {
   requireSetupDone();
   const link = emailRecoveryLink.get();
-  return link && isEmailRecoveryUsable() ? link : refuse(409, UNAVAILABLE, { code: 'email_recovery_unavailable' });
+  return isEmailRecoveryUsable() ? link : refuse(409, UNAVAILABLE, { code: 'email_recovery_unavailable' });
 }
 
 /** Puts the failure of a call to the service into the till's words. */

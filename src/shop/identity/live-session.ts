@@ -23,3 +23,12 @@ export function findLiveSession(token: string, options: { fresh: boolean }): Liv
     return null;
   }
 }
+
+/**
+ * The user of a live session on the kitchen or waiter listener, read afresh. A remote-support token is none: only the
+ * main listener can tell whether its session is still open.
+ */
+export function findTerminalUser(token: string): RequestUser | undefined {
+  const session = findLiveSession(token, { fresh: true });
+  return session?.claims.support ? undefined : session?.user;
+}

@@ -10,6 +10,7 @@ import { isMasterPinFormat } from '../../rules/credentials.ts';
 import { fieldsOf, parseJson } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { hashCredential } from './accounts.ts';
+import { AttemptWindows } from './attempt-counters.ts';
 
 /** Outside the database, so that no restore, import or wipe reveals or changes the PIN. */
 const FILE = 'master-pin.enc';
@@ -17,8 +18,7 @@ const FILE = 'master-pin.enc';
 const RATE_LIMIT_MAX_ATTEMPTS = 5;
 const RATE_LIMIT_WINDOW_MS = 15 * 60_000;
 
-/** Wrong PINs by key. A window opens with the first and is not extended by later ones. */
-const failures = new Map<string, { count: number; resetAt: number }>();
+const wrongPins = new AttemptWindows(RATE_LIMIT_MAX_ATTEMPTS, RATE_LIMIT_WINDOW_MS);
 
 export type MasterPinCheck = { ok: true } | { ok: false; status: number; error: string };
 
@@ -58,11 +58,11 @@ export function authorizeMasterPin(pin: unknown, rateLimitKey: string): MasterPi
   if (!isMasterPinSet()) return NOT_SET;
   if (isMasterPinRateLimited(rateLimitKey)) return LOCKED;
   if (!isMasterPinFormat(pin)) return INVALID;
-  if (!verifyPin(readRecord()?.hash, pin)) {
-    recordMasterPinFailedAttempt(rateLimitKey);
+  if (!verifyMasterPin(pin)) {
+    wrongPins.count(rateLimitKey);
     return isMasterPinRateLimited(rateLimitKey) ? LOCKED : INVALID;
   }
-  failures.delete(rateLimitKey);
+  wrongPins.forget(rateLimitKey);
   return { ok: true };
 }
 
@@ -74,7 +74,7 @@ export function assertMasterPin(pin: unknown, address: string): void {
 
 /** Lifts every lock, as a restart does. */
 export function forgetMasterPinAttempts(): void {
-  failures.clear();
+  wrongPins.forgetAll();
 }
 
 function readRecord(): { hash: string; createdAt: unknown } | undefined {
@@ -82,17 +82,10 @@ function readRecord(): { hash: string; createdAt: unknown } | undefined {
   return typeof hash === 'string' && hash ? { hash, createdAt } : undefined;
 }
 
+function verifyMasterPin(pin: string): boolean {
+  return verifyPin(readRecord()?.hash, pin);
+}
+
 function isMasterPinRateLimited(key: string): boolean {
-  return (liveFailures(key)?.count ?? 0) >= RATE_LIMIT_MAX_ATTEMPTS;
-}
-
-function recordMasterPinFailedAttempt(key: string): void {
-  const entry = liveFailures(key) ?? { count: 0, resetAt: Date.now() + RATE_LIMIT_WINDOW_MS };
-  failures.set(key, { ...entry, count: entry.count + 1 });
-}
-
-function liveFailures(key: string) {
-  const entry = failures.get(key);
-  if (entry && Date.now() > entry.resetAt) failures.delete(key);
-  return failures.get(key);
+  return wrongPins.isSpent(key);
 }

@@ -6,14 +6,14 @@ import { PASSWORD_POLICY_MESSAGE, validatePassword } from '../../rules/credentia
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { hashCredential } from './accounts.ts';
+import { Lockouts } from './attempt-counters.ts';
 import { invalidateUserAuthCache } from './user-status.ts';
 
 const PASSWORD_CHANGE_MAX_ATTEMPTS = 5;
 const PASSWORD_CHANGE_LOCKOUT_MINUTES = 5;
-const MINUTE_MS = 60_000;
 
-/** Wrong current passwords by user. They do not expire: only the right one, or a lock that has run out, clears them. */
-const wrongPasswords = new Map<string, { count: number; lockedUntil?: number }>();
+/** Wrong current passwords, by user. */
+const wrongPasswords = new Lockouts(PASSWORD_CHANGE_MAX_ATTEMPTS, PASSWORD_CHANGE_LOCKOUT_MINUTES);
 
 /** Replaces the user's own password. That ends all their sessions, the one that asked included. */
 export function changeOwnPassword(account: UserRow, { current_password: current, password }: Fields): void {
@@ -21,7 +21,7 @@ export function changeOwnPassword(account: UserRow, { current_password: current,
   if (typeof current !== 'string' || !current) throw new Refusal(400, 'Current password is required');
   if (typeof password !== 'string' || !password) throw new Refusal(400, 'Password is required');
   if (!verifyPin(account.password, current)) throw countWrongPassword(account.id);
-  wrongPasswords.delete(account.id);
+  wrongPasswords.forget(account.id);
 
   updateRow<UserRow>('users', account.id, passwordColumns(readNewPassword(password)));
   invalidateUserAuthCache(account.id);
@@ -40,25 +40,19 @@ export function passwordColumns(password: string): Partial<UserRow> {
 
 /** Lifts every lock, as a restart does. */
 export function forgetPasswordChangeAttempts(): void {
-  wrongPasswords.clear();
+  wrongPasswords.forgetAll();
 }
 
 function refuseWhileLocked(userId: string): void {
-  const lockedUntil = wrongPasswords.get(userId)?.lockedUntil;
-  if (lockedUntil === undefined) return;
-  const minutes = Math.ceil((lockedUntil - Date.now()) / MINUTE_MS);
+  const minutes = wrongPasswords.minutesLeft(userId);
   if (minutes > 0) throw new Refusal(429, `Too many password change attempts. Try again in ${minutes} minutes.`);
-  wrongPasswords.delete(userId);
 }
 
 /** The refusal is a 400, because a 401 would end the session. */
 function countWrongPassword(userId: string): Refusal {
-  const count = (wrongPasswords.get(userId)?.count ?? 0) + 1;
-  const locked = count >= PASSWORD_CHANGE_MAX_ATTEMPTS;
-  const lockedUntil = locked ? Date.now() + PASSWORD_CHANGE_LOCKOUT_MINUTES * MINUTE_MS : undefined;
-  wrongPasswords.set(userId, { count, lockedUntil });
+  const remaining = wrongPasswords.count(userId);
   return new Refusal(400, 'Current password is incorrect', {
-    attempts_remaining: PASSWORD_CHANGE_MAX_ATTEMPTS - count,
-    lockout_minutes: locked ? PASSWORD_CHANGE_LOCKOUT_MINUTES : undefined,
+    attempts_remaining: remaining,
+    lockout_minutes: remaining === 0 ? PASSWORD_CHANGE_LOCKOUT_MINUTES : undefined,
   });
 }

@@ -11,6 +11,7 @@ import { Refusal } from '../../rules/refusal.ts';
 import { isRole, type Role } from '../../rules/roles.ts';
 import { findAccount } from './accounts.ts';
 import { assertAdministrationReachable, type Candidate, costsActorOwnAdministration } from './administration.ts';
+import { TOO_MANY_PIN_ATTEMPTS } from './approvals.ts';
 import {
   type Permissions,
   readRoleOverrides,
@@ -124,11 +125,14 @@ function invalidInput(validation_code: string, message: string, code: string): R
   return rejection('hb.backend.authorization.input_validation', 400, message, { code }, { facts: { validation_code } });
 }
 
-function applyOverrides(candidate: OverridesCandidate, editor: Editor, overridePin: unknown): void {
-  // The store's guard comes first: no PIN can rescue a write that strands it.
+/** The store's guard comes first: no PIN can rescue a write that strands it. */
+function preflightOverrides(candidate: OverridesCandidate, editor: Editor, overridePin: unknown): void {
   assertAdministrationReachable(candidate, 'hb.backend.authorization.administration_guard');
   if (costsActorOwnAdministration(editor.userId, candidate)) confirmOwnPin(editor, overridePin);
+}
 
+function applyOverrides(candidate: OverridesCandidate, editor: Editor, overridePin: unknown): void {
+  preflightOverrides(candidate, editor, overridePin);
   const [scope, id] =
     candidate.kind === 'role_overrides' ? (['role', candidate.role] as const) : (['user', candidate.userId] as const);
   const { table, column, read } = SCOPES[scope];
@@ -148,7 +152,7 @@ function applyOverrides(candidate: OverridesCandidate, editor: Editor, overrideP
 /** Every request that gets here spends an attempt, and the right PIN gives none back. */
 function confirmOwnPin({ userId, address }: Editor, overridePin: unknown): void {
   if (!checkPinRateLimit(`pin:${address}:authorization-self-privilege`)) {
-    throw new Refusal(429, 'Too many PIN attempts. Try again in 15 minutes.');
+    throw new Refusal(429, TOO_MANY_PIN_ATTEMPTS);
   }
   const point = 'hb.backend.authorization.self_lockout_guard';
   const hash = findAccount(userId)?.pin_hash;

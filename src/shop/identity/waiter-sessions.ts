@@ -3,7 +3,7 @@ import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { findAccount } from './accounts.ts';
 import { hasPermission, publishedPermissions } from './authorization.ts';
-import { findLiveSession } from './live-session.ts';
+import { findTerminalUser } from './live-session.ts';
 import type { RequestUser } from './request-user.ts';
 import { sessionLifetimeSeconds, signSessionToken } from './session-tokens.ts';
 import { invalidToken } from './sessions.ts';
@@ -21,10 +21,10 @@ export async function signInWaiter(body: Fields, address: string) {
 
 /** The waiter behind a token. The account and its permission are read anew for every request. */
 export function requireWaiter(token: string | undefined): RequestUser {
-  const session = findLiveSession(token ?? refuse(401, 'No token provided'), { fresh: true });
-  if (!session) throw invalidToken();
-  assertMayWait(session.user.userId);
-  return session.user;
+  const user = findTerminalUser(token ?? refuse(401, 'No token provided'));
+  if (!user) throw invalidToken();
+  assertMayWait(user.userId);
+  return user;
 }
 
 export function describeWaiter(userId: string) {

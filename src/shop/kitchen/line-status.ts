@@ -5,12 +5,11 @@ import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { sql, sqlValue, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { type Fields, isOneOf } from '../../rules/fields.ts';
-import { isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { hasEnded, isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { emit } from '../events.ts';
 import { freeTable } from '../floor/occupancy.ts';
 import { isOrderSettledAndNonRefunded } from '../floor/order-payments.ts';
-import { hasEnded } from '../floor/scheduling.ts';
 import { findOrder } from '../orders/records.ts';
 import { reconcileActiveOrderStatusFromItems } from '../orders/status.ts';
 import { isCategoryAllowed, isKdsStationItemAllowed, type KitchenScope } from './scope.ts';
@@ -106,9 +105,9 @@ export function changeLineStatus(
     updateRow<OrderItemRow>('order_items', line.id, { status, updated_at: at });
     const followed = reconcileActiveOrderStatusFromItems(orderId, scope.userId);
     const change = followed.changed ? `order.${followed.status}` : undefined;
-    emit('orderChanged', { orderId, kitchenVisible: true, change });
+    emit('orderChanged', { orderId, change });
     if (status === 'served' && completeSettledReleasedOrderIfServed(orderId, at)) {
-      emit('orderChanged', { orderId, kitchenVisible: false, change: 'order.completed' });
+      emit('orderChanged', { orderId, change: 'order.completed' });
     }
     return { itemId: line.id, orderId };
   });

@@ -12,9 +12,14 @@ export interface KeyedRequest {
   hash: string;
 }
 
-/** Null without a key. The same content with its fields in another order is another request. */
+/** The same content with its fields in another order is another request. */
+export function requestHash(content: object): string {
+  return sha256Hex(JSON.stringify(content));
+}
+
+/** Null without a key. */
 export function keyedRequest(userId: string, key: string | null, content: object): KeyedRequest | null {
-  return key === null ? null : { userId, key, hash: sha256Hex(JSON.stringify(content)) };
+  return key === null ? null : { userId, key, hash: requestHash(content) };
 }
 
 /** Rows from before keys were kept for each user belong to "legacy", and count for everyone. */

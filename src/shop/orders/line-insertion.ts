@@ -23,7 +23,6 @@ interface LineOrigin {
   actorUserId: string;
   /** Dates the line and all that is recorded with it. */
   at: string;
-  initialStatus?: OrderItemRow['status'];
   /** Runs as soon as the row exists, ahead of the line's other records. */
   onInserted?: (itemId: number) => void;
 }
@@ -34,15 +33,15 @@ const NO_DRAW: StockPlan = { deduction: null, recipe: null };
 export function insertOrderItems(
   order: OrderRow,
   requests: readonly LineRequest[],
-  { actorUserId, initialStatus }: Pick<LineOrigin, 'actorUserId' | 'initialStatus'>,
+  { actorUserId, canOverridePrice = false }: { actorUserId: string; canOverridePrice?: boolean },
 ): number[] {
   const tenantInfo = getTenantTaxContext();
   const customer = findOrderCustomer(order);
   const decimals = getCurrencyFractionDigits(tenantInfo.currency);
   return requests.map((request) => {
-    const line = priceLine(request, { isOnlineOrder: Boolean(order.online_platform), actorUserId, decimals });
+    const line = priceLine(request, { isOnlineOrder: Boolean(order.online_platform), canOverridePrice, decimals });
     const tax = calculateItemTax(tenantInfo, line.product, line.subtotal, customer);
-    return writeLine(line, tax, { order, actorUserId, initialStatus, at: now() });
+    return writeLine(line, tax, { order, actorUserId, at: now() });
   });
 }
 
@@ -57,7 +56,7 @@ export function writeLine(line: PricedLine, tax: ItemTaxResult, origin: LineOrig
     ...saleColumns(line),
     ...lineTaxColumns(line.subtotal, tax),
     ...lineStockColumns(line, plan),
-    status: origin.initialStatus ?? 'pending',
+    status: 'pending',
     created_at: at,
     updated_at: at,
   });

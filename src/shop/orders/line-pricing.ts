@@ -5,10 +5,9 @@ import { lineGrossAmount } from '../../rules/line-amounts.ts';
 import type { Major } from '../../rules/money.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { type ResolvedVariant, resolveOrderItemVariant, variantUnitPrice } from '../catalog/variant-resolution.ts';
-import { hasPermission } from '../identity/authorization.ts';
 import type { LineRequest } from './line-requests.ts';
 import { findSoldProduct } from './line-taxes.ts';
-import { ITEM_PRICE_OVERRIDE_PERMISSION, type PriceOverride, parsePriceOverrideInput } from './price-overrides.ts';
+import { type PriceOverride, parsePriceOverrideInput } from './price-overrides.ts';
 import { validateProductQuantity } from './validation.ts';
 
 export interface PricedLine {
@@ -28,7 +27,7 @@ export interface PricedLine {
 
 interface PricingTerms {
   isOnlineOrder: boolean;
-  actorUserId: string;
+  canOverridePrice: boolean;
   decimals: number;
   /** Asked only for a line that carries no override of its own. */
   otherPrice?: (menuUnitPrice: Major) => PriceOverride | null;
@@ -62,7 +61,7 @@ export function discounted(line: PricedLine, discount: Major): PricedLine {
 }
 
 /** A product whose category row is missing is still on sale. */
-export function assertProductAvailableForNewLine(product: ProductRow): void {
+function assertProductAvailableForNewLine(product: ProductRow): void {
   const categoryOff = sqlValue<1>('SELECT 1 FROM categories WHERE id = ? AND is_active IS NOT 1');
   if (product.deleted_at || product.is_active !== 1 || categoryOff.get(product.category_id)) {
     throw new Refusal(400, `Product "${product.name}" is not available`);
@@ -71,8 +70,6 @@ export function assertProductAvailableForNewLine(product: ProductRow): void {
 
 function requestedOverride({ price_override }: LineRequest, terms: PricingTerms): PriceOverride | null {
   if (price_override == null) return null;
-  if (!hasPermission(terms.actorUserId, ITEM_PRICE_OVERRIDE_PERMISSION)) {
-    throw new Refusal(403, 'Only the owner can override item prices');
-  }
+  if (!terms.canOverridePrice) throw new Refusal(403, 'Only the owner can override item prices');
   return parsePriceOverrideInput(price_override, terms.decimals);
 }

@@ -7,7 +7,11 @@ export const COST_KNOWN = '(i.ingredient_cost_known IS 1 AND i.ingredient_cost I
  * was sold and counts. A guest check holds only its share of the lines that it carries, and `quantity`, `revenue` (before
  * tax) and `cost` (null unless known) are scaled by that share. Amounts are in major units.
  */
-export const SETTLED_LINES = `settled_lines AS (
+export const SETTLED_LINES = settledLinesOf('b.paid_at >= @start AND b.paid_at < @end');
+
+/** `SETTLED_LINES` for the bills `b` that meet another condition, which comes from code only. */
+export function settledLinesOf(billCondition: string): string {
+  return `settled_lines AS (
   SELECT bill_id, order_item_id, product_id, product_name, share, quantity, cost_known,
     line_revenue * share AS revenue, IIF(cost_known, ingredient_cost * share, NULL) AS cost
   FROM (
@@ -19,9 +23,10 @@ export const SETTLED_LINES = `settled_lines AS (
     FROM bills AS b
     CROSS JOIN order_items AS i ON i.order_id = b.order_id
     LEFT JOIN bill_items AS carried ON b.split_group_id <> '' AND carried.bill_id = b.id AND carried.order_item_id = i.id
-    WHERE b.paid_at >= @start AND b.paid_at < @end
+    WHERE (${billCondition})
       AND COALESCE(i.status, '') NOT IN ('cancelled', 'voided', 'void_adjustment')
       AND (COALESCE(b.split_group_id, '') = '' OR carried.bill_id IS NOT NULL)))`;
+}
 
 const carriedPart = (amount: string) =>
   `COALESCE(IIF(s.share = 1, ${amount}, 1.0 * ${amount} * s.quantity / i.quantity), 0)`;

@@ -1,19 +1,24 @@
-/** What order and line discounts share: the store's rules, the approval, the amount, and the bill that follows. */
+/** What order and line discounts share: their gates, the approval, and the bill that follows. */
 import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { type Fields, isOneOf } from '../../rules/fields.ts';
-import type { Major } from '../../rules/money.ts';
+import { hasEnded } from '../../rules/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
-import { roundToPlaces } from '../../rules/stock/units.ts';
+import {
+  ApprovalRefusal,
+  assertWithinStoreRules,
+  DISCOUNT_TYPES,
+  type Discount,
+  discountRefusal,
+} from '../billing/discount-policy.ts';
 import {
   checkKitchenDeliveryStatus,
   type KitchenOverride,
   preVerifyKitchenDeliveryPin,
   recordKitchenOverride,
 } from '../billing/kitchen-gate.ts';
-import { isExactlyCovered, isRefundedBill, listOrderBills, updateBill } from '../billing/records.ts';
+import { isExactlyCovered, isRefundedBill, updateBill } from '../billing/records.ts';
 import { completeExactBalanceSettlement } from '../billing/settlement.ts';
-import { hasEnded } from '../floor/scheduling.ts';
 import {
   type ApprovalRule,
   INVALID_MANAGER_PIN,
@@ -22,22 +27,10 @@ import {
   type VerifiedApprover,
   verifyApprover,
 } from '../identity/approvals.ts';
-import { getDiscountSettings } from '../settings/discount.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { isSettingTrue } from '../settings/values.ts';
-import { followOrderFigures } from './open-bill.ts';
+import { findUnpaidBill, followOrderFigures } from './open-bill.ts';
 import { isBelowCollected, isSplitCheck, type Requester, readPinOffer } from './order-gates.ts';
-
-export const DISCOUNT_TYPES = ['percentage', 'amount'] as const;
-
-export interface Discount {
-  type: (typeof DISCOUNT_TYPES)[number];
-  /** A percentage, or an amount in major units. */
-  value: number;
-}
-
-/** The till answers these by asking for a PIN again, so they are not reported as failures of the discount. */
-export class ApprovalRefusal extends Refusal {}
 
 export interface DiscountApproval {
   approver?: VerifiedApprover;
@@ -54,10 +47,6 @@ interface BillSync {
 }
 
 const APPROVERS = { permissions: ['orders.discount.apply'], refusal: ApprovalRefusal } as const;
-
-export function discountRefusal(status: number, words: string, displayCode: string): Refusal {
-  return new Refusal(status, words, {}, { displayCode });
-}
 
 export function assertNotSplit(bills: readonly BillRow[]): void {
   if (!bills.some(isSplitCheck)) return;
@@ -76,11 +65,6 @@ export function assertNotEnded(order: OrderRow): void {
 export function readDiscountType(type: unknown): Discount['type'] {
   if (isOneOf(DISCOUNT_TYPES, type)) return type;
   throw discountRefusal(400, 'discount_type must be "percentage" or "amount"', 'invalid_type');
-}
-
-/** Rounded as the double lies, so 1.005 gives 1.00. */
-export function discountAmount({ type, value }: Discount, base: Major, decimals: number): Major {
-  return roundToPlaces(type === 'percentage' ? (base * value) / 100 : Math.min(value, base), decimals);
 }
 
 /**
@@ -103,7 +87,7 @@ export async function admitDiscount(
   const kitchenOverride = approver
     ? { ...offer, verified: approver }
     : await preVerifyKitchenDeliveryPin(order.id, findUnpaidBill(order)?.id ?? null, offer);
-  if (entered) assertWithinStoreRules(entered);
+  if (entered) assertWithinStoreRules(entered, 'discount_value');
   return { approver, kitchenOverride };
 }
 
@@ -112,23 +96,6 @@ export function confirmDiscountApproval({ approver }: DiscountApproval): void {
   if (approver && !isStillApprover(approver, { ...APPROVERS, action: 'discount' })) {
     throw new Refusal(403, INVALID_MANAGER_PIN);
   }
-}
-
-function assertWithinStoreRules({ type, value }: Discount): void {
-  const { discount_mode: mode, discount_max_percentage, discount_max_amount } = getDiscountSettings();
-  if (mode === 'none') throw discountRefusal(400, 'Discounts are disabled', 'disabled');
-  if (mode === 'flat' && type === 'percentage')
-    throw discountRefusal(400, 'Percentage discounts are disabled', 'type_disabled');
-  if (mode === 'percentage' && type === 'amount')
-    throw discountRefusal(400, 'Flat amount discounts are disabled', 'type_disabled');
-  const limit = type === 'percentage' ? discount_max_percentage : discount_max_amount;
-  if (limit > 0 && value > limit) {
-    throw discountRefusal(400, `discount_value exceeds maximum ${type} of ${limit}`, 'limit_exceeded');
-  }
-}
-
-export function findUnpaidBill(order: OrderRow): BillRow | undefined {
-  return listOrderBills(order.id).find(({ payment_status }) => payment_status !== 'paid');
 }
 
 /** Takes the re-priced order. A part payment that now covers the bill exactly settles it, if the kitchen lets it. */

@@ -4,13 +4,13 @@ import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { now } from '../../db/timestamps.ts';
 import type { Fields } from '../../rules/fields.ts';
-import { isTerminalItemStatus } from '../../rules/item-statuses.ts';
+import { hasEnded, isTerminalItemStatus } from '../../rules/item-statuses.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';
 import { emit } from '../events.ts';
 import { freeTable } from '../floor/occupancy.ts';
-import { assertScheduledOrderUnpaidForEdit, hasEnded } from '../floor/scheduling.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { findAccount } from '../identity/accounts.ts';
 import {
   type ApprovalRule,
@@ -66,11 +66,7 @@ export async function cancelLine(path: LinePath, body: Fields, requester: Reques
     const action = isVoid ? 'item_voided' : 'item_cancelled';
     recordOrderAudit({ orderId: order.id, orderItemId: line.id, actorUserId, action, details });
     if (!wasLast) reconcileActiveOrderStatusFromItems(order.id, actorUserId);
-    emit('orderChanged', {
-      orderId: order.id,
-      kitchenVisible: true,
-      change: wasLast ? 'order.cancelled' : `order.${action}`,
-    });
+    emit('orderChanged', { orderId: order.id, change: wasLast ? 'order.cancelled' : `order.${action}` });
     return storedOrderAnswer(order.id);
   });
 }

@@ -7,6 +7,7 @@ import { type Fields, isFiniteNumber } from '../../rules/fields.ts';
 import { isTerminalItemStatus } from '../../rules/item-statuses.ts';
 import type { Major } from '../../rules/money.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
+import { type Discount, discountAmount } from '../billing/discount-policy.ts';
 import type { KitchenOverride } from '../billing/kitchen-gate.ts';
 import { listOrderBills } from '../billing/records.ts';
 import {
@@ -28,8 +29,6 @@ import {
   assertNotRefunded,
   assertNotSplit,
   confirmDiscountApproval,
-  type Discount,
-  discountAmount,
   readDiscountType,
   syncDiscountedBill,
 } from './discount-rules.ts';
@@ -103,7 +102,7 @@ function writeLineDiscount({ order, line }: OrderAndLine, change: LineDiscountCh
   });
   syncDiscountedBill(repriceOrder(order), { actorUserId, orderItemId: line.id, kitchenOverride });
   recordOrderAudit({ orderId: order.id, orderItemId: line.id, actorUserId, action, details });
-  emit('orderChanged', { orderId: order.id, kitchenVisible: true });
+  emit('orderChanged', { orderId: order.id });
   return lineAnswer(line);
 }
 

@@ -1,6 +1,7 @@
 /** What a till sends to edit a line, and the form of it by which a repeat is recognised. */
 import { type Fields, isList, isRecord, isSafeInteger, toNumber, toText, trimmedText } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
+import { requestHash } from '../orders/idempotency.ts';
 import type { LinePath } from './order-gates.ts';
 
 const MAX_REASON_LENGTH = 200;
@@ -35,9 +36,9 @@ function readChange({ quantity: sent, replacement }: Fields): LineChange {
   return { kind: 'quantity', quantity };
 }
 
-/** Its hash is stored, so the keys and their order must never change. */
-export function lineEditIdentity({ orderId, itemId }: LinePath, edit: LineEdit): object {
-  return {
+/** The hash is stored, so the keys and their order must never change. */
+export function buildOrderItemEditRequestHash({ orderId, itemId }: LinePath, edit: LineEdit): string {
+  return requestHash({
     operation: 'order.item.edit',
     order_id: orderId,
     item_id: itemId,
@@ -46,7 +47,7 @@ export function lineEditIdentity({ orderId, itemId }: LinePath, edit: LineEdit):
     quantity: edit.kind === 'quantity' ? edit.quantity : null,
     replacement: edit.kind === 'replacement' ? normalizeReplacementForHash(edit.replacement) : null,
     reason: edit.reason.trim() || null,
-  };
+  });
 }
 
 function normalizeReplacementForHash(replacement: Fields): object {

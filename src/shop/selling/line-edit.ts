@@ -6,19 +6,19 @@ import { withTxn } from '../../db/connection.ts';
 import type { BillRow } from '../../db/rows/billing.ts';
 import { one } from '../../db/sql.ts';
 import type { Fields } from '../../rules/fields.ts';
-import { isTerminalItemStatus, isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { hasEnded, isTerminalItemStatus, isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';
 import { emit } from '../events.ts';
-import { assertScheduledOrderUnpaidForEdit, hasEnded } from '../floor/scheduling.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { getOrderItemEditVersion, recordOrderAudit } from '../orders/audit.ts';
-import { getStoredOrderReplay, keyedRequest, storeOrderReplay } from '../orders/idempotency.ts';
+import { getStoredOrderReplay, storeOrderReplay } from '../orders/idempotency.ts';
 import { insertOrderItems } from '../orders/line-insertion.ts';
 import { readCartLine } from '../orders/line-requests.ts';
 import { repriceOrder } from '../orders/repricing.ts';
 import { reconcileActiveOrderStatusFromItems } from '../orders/status.ts';
-import { type LineEdit, lineEditIdentity, readLineEdit } from './line-edit-request.ts';
+import { buildOrderItemEditRequestHash, type LineEdit, readLineEdit } from './line-edit-request.ts';
 import { continueLine, reduceInPlace } from './line-quantity.ts';
 import {
   isBelowCollected,
@@ -34,7 +34,7 @@ import { cancelOrderItemAndRestoreStock } from './recorded-stock.ts';
 export function editLine(path: LinePath, body: Fields, actorUserId: string, idempotencyKey: string | null) {
   if (idempotencyKey === null) throw new Refusal(400, 'Idempotency-Key header is required');
   const edit = readLineEdit(body);
-  const keyed = keyedRequest(actorUserId, idempotencyKey, lineEditIdentity(path, edit));
+  const keyed = { userId: actorUserId, key: idempotencyKey, hash: buildOrderItemEditRequestHash(path, edit) };
 
   return withTxn(() => {
     const replay = getStoredOrderReplay(keyed);
@@ -65,7 +65,7 @@ export function editLine(path: LinePath, body: Fields, actorUserId: string, idem
 
     const answer = storedOrderAnswer(order.id);
     storeOrderReplay(keyed, answer);
-    emit('orderChanged', { orderId: order.id, kitchenVisible: true, change: 'order.item_edited' });
+    emit('orderChanged', { orderId: order.id, change: 'order.item_edited' });
     return answer;
   });
 }
@@ -99,6 +99,5 @@ function applyEdit(target: OrderAndLine, edit: LineEdit, actorUserId: string): {
 
   const request = readCartLine(edit.replacement, { deferStockDeduction: isUnreleasedOrderRow(order) });
   // A price changes through its own route only, whoever asks.
-  if (request.price_override != null) throw new Refusal(403, 'Only the owner can override item prices');
-  return { newItemId: one(insertOrderItems(order, [request], { actorUserId })[0]) };
+  return { newItemId: one(insertOrderItems(order, [request], { actorUserId, canOverridePrice: false })[0]) };
 }

@@ -3,19 +3,18 @@ import { withTxn } from '../../db/connection.ts';
 import type { OrderItemRow } from '../../db/rows/sales.ts';
 import { updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { isTerminalItemStatus } from '../../rules/item-statuses.ts';
+import { hasEnded, isTerminalItemStatus } from '../../rules/item-statuses.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { roundToPlaces } from '../../rules/stock/units.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { emit } from '../events.ts';
-import { assertScheduledOrderUnpaidForEdit, hasEnded } from '../floor/scheduling.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { markItemPriceOverridden, parsePriceOverrideInput } from '../orders/price-overrides.ts';
 import { findOrderItem, requireOrder } from '../orders/records.ts';
 import { repriceOrder } from '../orders/repricing.ts';
 import { getTenantFractionDigits } from '../settings/regional.ts';
-import { findUnpaidBill } from './discount-rules.ts';
-import { followOrderFigures } from './open-bill.ts';
+import { findUnpaidBill, followOrderFigures } from './open-bill.ts';
 import { isBillInSettlement, type LinePath, type OrderAndLine } from './order-gates.ts';
 import { lineAnswer, lineBase, retaxedColumns } from './placed-lines.ts';
 
@@ -54,7 +53,7 @@ export function overrideLinePrice(path: LinePath, body: unknown, actorUserId: st
       action: 'item_price_overridden',
       details,
     });
-    emit('orderChanged', { orderId: order.id, kitchenVisible: true, change: 'order.updated' });
+    emit('orderChanged', { orderId: order.id, change: 'order.updated' });
     return lineAnswer(line);
   });
 }

@@ -15,6 +15,7 @@ import {
   scaleRecipeSnapshot,
 } from '../../rules/stock/recipe-snapshot.ts';
 import { roundToPlaces } from '../../rules/stock/units.ts';
+import { DISCOUNT_TYPES, type Discount, discountAmount } from '../billing/discount-policy.ts';
 import { moveStampRedemption } from '../customers/stamps/gifts.ts';
 import { listLineAddons, type ResolvedAddon, resolveItemAddons } from '../orders/addons.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
@@ -29,7 +30,6 @@ import { validateItemNotes } from '../settings/text-limits.ts';
 import { orderItemInventoryTarget } from '../stock/inventory.ts';
 import { calculateItemTax } from '../tax/document-taxes.ts';
 import { getTenantTaxContext } from '../tax/tax-settings.ts';
-import { DISCOUNT_TYPES, type Discount, discountAmount } from './discount-rules.ts';
 import type { OrderAndLine } from './order-gates.ts';
 import { pricedAddon } from './placed-lines.ts';
 
@@ -78,13 +78,13 @@ export function reduceInPlace({ order, line }: OrderAndLine, quantity: number): 
  * id. Takes the old line as it was read before the edit.
  */
 export function continueLine({ order, line }: OrderAndLine, total: number, actorUserId: string): number {
-  const isExtra = line.status !== 'pending';
-  const quantity = isExtra ? roundedQuantity(total - line.quantity) : total;
+  const extraLineOnly = line.status !== 'pending';
+  const quantity = extraLineOnly ? roundedQuantity(total - line.quantity) : total;
   validateItemNotes(line.special_instructions);
   // Fewer of what was validly sold stays valid, whatever the catalog says now. More must still be on offer.
   const ratio = total < line.quantity ? total / line.quantity : undefined;
   const addons = ratio ? keptAddons(line, ratio) : reorderedAddons({ order, line }, quantity);
-  const discount = resolveEditedItemDiscountAmount(line, baseFor(line, addons, quantity), quantity, isExtra);
+  const discount = resolveEditedItemDiscountAmount(line, baseFor(line, addons, quantity), quantity, extraLineOnly);
 
   const { product_id, variant_id, variant_selection, modifier_selection, special_instructions } = parseItemJson(line);
   const request = {
@@ -100,7 +100,7 @@ export function continueLine({ order, line }: OrderAndLine, total: number, actor
   };
   const itemId = one(insertOrderItems(order, [request], { actorUserId })[0]);
   carryPriceOverride(line.id, itemId);
-  if (!isExtra) moveStampRedemption(line.id, itemId);
+  if (!extraLineOnly) moveStampRedemption(line.id, itemId);
 
   const details = discount > 0 && getAppliedItemDiscountDetails(line.id);
   if (details) {
@@ -149,14 +149,19 @@ function scaledCosts({ recipe_snapshot, ingredient_cost, ingredient_cost_known }
 }
 
 /** A percentage is worked out again. A fixed amount, which a gift is too, stays as it is and is never given twice. */
-function resolveEditedItemDiscountAmount(line: OrderItemRow, base: Major, quantity: number, isExtra: boolean): Major {
+function resolveEditedItemDiscountAmount(
+  line: OrderItemRow,
+  base: Major,
+  quantity: number,
+  extraLineOnly: boolean,
+): Major {
   if (!(line.discount_amount > 0)) return 0;
   const decimals = getTenantFractionDigits();
   const applied = getAppliedItemDiscountDetails(line.id);
   if (applied?.discount_type === 'percentage') {
     return Math.min(base, discountAmount({ type: 'percentage', value: applied.discount_value }, base, decimals));
   }
-  if (isExtra) return 0;
+  if (extraLineOnly) return 0;
   const scaled = line.quantity > 0 ? line.discount_amount * (quantity / line.quantity) : line.discount_amount;
   return Math.min(base, roundToPlaces(applied?.discount_value ?? scaled, decimals));
 }

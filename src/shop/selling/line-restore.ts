@@ -4,7 +4,7 @@ import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderItemAddonRow, OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { sqlValue, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { hasEnded, isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';
@@ -12,7 +12,7 @@ import { findAddon } from '../catalog/lookups.ts';
 import { loadProductVariant } from '../catalog/variant-resolution.ts';
 import { assertRestoredGiftAffordable } from '../customers/stamps/gifts.ts';
 import { emit } from '../events.ts';
-import { assertScheduledOrderUnpaidForEdit, hasEnded } from '../floor/scheduling.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { findAccount } from '../identity/accounts.ts';
 import { hasPermission } from '../identity/authorization.ts';
 import { listLineAddons, orderItemAddonStockLines } from '../orders/addons.ts';
@@ -40,7 +40,7 @@ export function restoreLine(path: LinePath, actorUserId: string) {
     syncUnpaidBillsForOrder(order.id);
     recordOrderAudit({ orderId: order.id, orderItemId: line.id, actorUserId, action: 'item_restored' });
     reconcileActiveOrderStatusFromItems(order.id, actorUserId);
-    emit('orderChanged', { orderId: order.id, kitchenVisible: true, change: 'order.item_restored' });
+    emit('orderChanged', { orderId: order.id, change: 'order.item_restored' });
     return storedOrderAnswer(order.id);
   });
 }

@@ -4,7 +4,7 @@ import { insertRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { serializeAppliedCharges } from '../../rules/charges/breakdown.ts';
 import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
-import { stampGiftAmount } from '../../rules/line-amounts.ts';
+import { giftUnitValue } from '../../rules/line-amounts.ts';
 import { sumOf } from '../../rules/lists.ts';
 import type { Major } from '../../rules/money.ts';
 import { plainSum } from '../../rules/tax/decimals.ts';
@@ -30,7 +30,7 @@ import { writeLine } from '../orders/line-insertion.ts';
 import { discounted, type PricedLine, priceLine } from '../orders/line-pricing.ts';
 import type { CartLine } from '../orders/line-requests.ts';
 import { generateOrderNumber } from '../orders/numbers.ts';
-import type { PriceOverride } from '../orders/price-overrides.ts';
+import { ITEM_PRICE_OVERRIDE_PERMISSION, type PriceOverride } from '../orders/price-overrides.ts';
 import { findOrderCustomer } from '../orders/records.ts';
 import { assertTotalWithinPrecision } from '../orders/totals.ts';
 import { calculateDocumentTaxes, chargeTaxCategoryColumns } from '../tax/document-taxes.ts';
@@ -88,11 +88,12 @@ function reservedCustomerId({ type, table_id }: OrderRequest['columns']): string
 function priceCart(request: OrderRequest, customerId: string | null, terms: SaleTerms, decimals: number): NewLine[] {
   const { actorUserId, tillPrice } = terms;
   const isOnlineOrder = request.columns.online_platform !== null;
+  const canOverridePrice = hasPermission(actorUserId, ITEM_PRICE_OVERRIDE_PERMISSION);
   const firstGift = request.lines.find(({ stamp_reward }) => stamp_reward);
 
   return request.lines.map((sent) => {
     const otherPrice = tillPrice && ((menuUnitPrice: Major) => tillPrice(sent, menuUnitPrice, decimals));
-    const line = priceLine(sent, { isOnlineOrder, actorUserId, decimals, otherPrice });
+    const line = priceLine(sent, { isOnlineOrder, canOverridePrice, decimals, otherPrice });
     const key = sent.id ?? line.product.id;
     if (!sent.stamp_reward) return { ...line, key };
 
@@ -101,7 +102,7 @@ function priceCart(request: OrderRequest, customerId: string | null, terms: Sale
     }
     if (sent !== firstGift) throw new StampRewardError(409, 'Only one gift per order', 'STAMPS_ALREADY_REWARDED');
     const gift = affordableGift(customerId, line.product.id);
-    const value = stampGiftAmount({ ...line, gross: line.subtotal, addons: sent.addons }, decimals);
+    const value = giftUnitValue({ ...line, gross: line.subtotal, addons: sent.addons }, decimals);
     return { ...discounted(line, value), key, gift };
   });
 }

@@ -1,8 +1,12 @@
 import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { billedAmounts } from '../billing/creation.ts';
-import { balanceOf, updateBill } from '../billing/records.ts';
+import { balanceOf, listOrderBills, updateBill } from '../billing/records.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
+
+export function findUnpaidBill(order: OrderRow): BillRow | undefined {
+  return listOrderBills(order.id).find(({ payment_status }) => payment_status !== 'paid');
+}
 
 /** Gives an unsplit bill the figures of its re-priced order. Its delivery charge, payments and status stand. */
 export function followOrderFigures(bill: BillRow, order: OrderRow): BillRow {

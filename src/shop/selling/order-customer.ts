@@ -6,13 +6,14 @@ import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { type Fields, fieldsOf } from '../../rules/fields.ts';
+import { hasEnded } from '../../rules/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { readSnapshot } from '../../rules/tax/records.ts';
 import { isOpenBill, listOrderBills, updateBill } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';
 import { getOrderStampRedemptionCustomer, StampRewardError } from '../customers/stamps/gifts.ts';
 import { emit } from '../events.ts';
-import { assertScheduledOrderUnpaidForEdit, hasEnded } from '../floor/scheduling.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { lineTaxColumns, recalcItemTaxFromSavedSnapshot } from '../orders/line-taxes.ts';
 import { findOrderCustomer, parseRowJson, requireOrder } from '../orders/records.ts';
@@ -39,7 +40,7 @@ export function changeOrderCustomer(orderId: string, body: Fields, actorUserId: 
 
     const details = { previous_customer_id: order.customer_id, customer_id };
     recordOrderAudit({ orderId: order.id, actorUserId, action: 'customer_updated', details });
-    emit('orderChanged', { orderId: order.id, kitchenVisible: true, change: 'order.updated' });
+    emit('orderChanged', { orderId: order.id, change: 'order.updated' });
     return { order: { ...parseRowJson(requireOrder(order.id)), customer } };
   });
 }

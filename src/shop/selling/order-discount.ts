@@ -3,6 +3,7 @@ import { withTxn } from '../../db/connection.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { type Fields, isFiniteNumber } from '../../rules/fields.ts';
 import { completing } from '../../rules/refusal.ts';
+import { type Discount, discountAmount, discountRefusal } from '../billing/discount-policy.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { resolveOrderCustomerId } from '../customers/stamps/earning.ts';
 import { emit } from '../events.ts';
@@ -17,9 +18,6 @@ import {
   assertNotRefunded,
   assertNotSplit,
   confirmDiscountApproval,
-  type Discount,
-  discountAmount,
-  discountRefusal,
   readDiscountType,
   syncDiscountedBill,
 } from './discount-rules.ts';
@@ -60,7 +58,7 @@ export async function setOrderDiscount(orderId: string, body: Fields, requester:
       approved_by: approval.approver?.id,
     };
     recordOrderAudit({ orderId: order.id, actorUserId, action: 'order_discount_applied', details });
-    emit('orderChanged', { orderId: order.id, kitchenVisible: true });
+    emit('orderChanged', { orderId: order.id });
   });
   return completing(() => ({ order: parseRowJson(requireOrder(orderId)) }));
 }

@@ -8,6 +8,7 @@ import { isTerminalItemStatus, isUnreleasedOrderRow } from '../../rules/item-sta
 import { Refusal } from '../../rules/refusal.ts';
 import { emit } from '../events.ts';
 import { findTable, freeTable } from '../floor/occupancy.ts';
+import { evaluateOrderStatusPaymentBlock } from '../floor/payment-evaluation.ts';
 import { isScheduledOrderRow } from '../floor/scheduling.ts';
 import { verifyApprover } from '../identity/approvals.ts';
 import { hasPermission } from '../identity/authorization.ts';
@@ -15,7 +16,6 @@ import { recordOrderAudit } from '../orders/audit.ts';
 import { listOrderItems, loadOrderWithItems, requireOrder } from '../orders/records.ts';
 import { readOptionalId } from '../orders/validation.ts';
 import { offersTextPin, type Requester, readPinOffer } from './order-gates.ts';
-import { evaluateOrderStatusPaymentBlock } from './payment-block.ts';
 import { moveRecordedStock } from './recorded-stock.ts';
 import { type ClosingStatus, closingRule, passSafeguards } from './status-safeguards.ts';
 
@@ -70,7 +70,7 @@ export async function changeOrderStatus(orderId: string, body: Fields, requester
 
     const details = { from: order.status, to: target, ...override, ...(reason && { reason }) };
     recordOrderAudit({ orderId: order.id, actorUserId, action: 'status_changed', details });
-    emit('orderChanged', { orderId: order.id, kitchenVisible: true, change: `order.${target}` });
+    emit('orderChanged', { orderId: order.id, change: `order.${target}` });
     return answerWith(order);
   });
 }

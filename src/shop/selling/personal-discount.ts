@@ -2,19 +2,25 @@
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { fieldsOf, parseJson } from '../../rules/fields.ts';
+import type { Discount } from '../billing/discount-policy.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { resolveOrderCustomerId } from '../customers/stamps/earning.ts';
 import { findOrderCustomer } from '../orders/records.ts';
-import type { Discount } from './discount-rules.ts';
 
 const PERCENT_TOLERANCE = 0.005;
 
-/** The customer whose personal discount this is, or null when it is nobody's. The order's own goes before the guest. */
+/** The customer whose personal discount this is, or null when it is nobody's. */
 export function personalDiscountHolder(orderId: number, discount: Discount, guestId: string | null): string | null {
   if (discount.type !== 'percentage') return null;
+  const personal = customerPersonalDiscount(orderId, guestId);
+  return personal && Math.abs(personal.percent - discount.value) < PERCENT_TOLERANCE ? personal.customerId : null;
+}
+
+/** The order's own customer goes before the guest. */
+function customerPersonalDiscount(orderId: number, guestId: string | null) {
   const customer = findOrderCustomer({ customer_id: resolveOrderCustomerId(orderId) ?? guestId });
-  const percent = customer?.is_active === 1 ? Number(customer.personal_discount_percent) : 0;
-  return customer && percent > 0 && Math.abs(percent - discount.value) < PERCENT_TOLERANCE ? customer.id : null;
+  const percent = Number(customer?.personal_discount_percent);
+  return customer?.is_active === 1 && percent > 0 ? { customerId: customer.id, percent } : null;
 }
 
 /** Whether the guest is on the order for the discount's sake alone, and may so leave with it. */

@@ -46,7 +46,7 @@ function commitOrder(request: OrderRequest, sale: OfflineSale | null, senderId: 
   const placed = insertOrder(request, terms);
   const orderId = placed.id;
   emit('orderPlaced', { orderId, sellerUserId: terms.sellerUserId });
-  emit('orderChanged', { orderId, kitchenVisible: true, change: changeOf(request) });
+  emit('orderChanged', { orderId, change: changeOf(request) });
 
   const bill = sale ? landOfflineSale(placed, sale, senderId) : undefined;
   if (type === 'dine_in' && table_id) occupyTable(table_id);

@@ -5,10 +5,10 @@ import { toMajor } from '../../rules/money.ts';
 import type { PermissionId } from '../../rules/permissions.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { checkKitchenDeliveryStatus } from '../billing/kitchen-gate.ts';
+import { evaluateOrderStatusPaymentBlock, type PaymentEvaluation } from '../floor/payment-evaluation.ts';
 import { type ApprovalRule, confirmApprover, type PinOffer, type VerifiedApprover } from '../identity/approvals.ts';
 import { listOrderItems } from '../orders/records.ts';
 import { offersTextPin } from './order-gates.ts';
-import { evaluateOrderStatusPaymentBlock, type PaymentEvaluation } from './payment-block.ts';
 
 export type ClosingStatus = 'completed' | 'cancelled';
 

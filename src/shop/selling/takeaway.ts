@@ -3,12 +3,12 @@ import { withTxn } from '../../db/connection.ts';
 import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { serializeAppliedCharges } from '../../rules/charges/breakdown.ts';
+import { hasEnded } from '../../rules/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';
 import { emit } from '../events.ts';
 import { freeTable } from '../floor/occupancy.ts';
-import { hasEnded } from '../floor/scheduling.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { asTakeaway, resolveEngineCharges } from '../orders/charges.ts';
 import { loadOrderWithItems, requireOrder } from '../orders/records.ts';
@@ -39,7 +39,7 @@ export function convertToTakeaway(orderId: string, actorUserId: string) {
     const details = { from_type: order.type, to_type: 'takeaway', previous_table_id: order.table_id || undefined };
     recordOrderAudit({ orderId: order.id, actorUserId, action: 'converted_to_takeaway', details });
     freeTable(order.table_id, order.id);
-    emit('orderChanged', { orderId: order.id, kitchenVisible: true, change: 'order.type_changed' });
+    emit('orderChanged', { orderId: order.id, change: 'order.type_changed' });
     return { order: { ...loadOrderWithItems(order.id), table: null } };
   });
 }

@@ -4,7 +4,6 @@
  */
 import type { Decimal } from 'decimal.js';
 import type { ProductRow } from '../../db/rows/catalog.ts';
-import type { CustomerRow } from '../../db/rows/customers.ts';
 import { sql } from '../../db/sql.ts';
 import { log } from '../../platform/log.ts';
 import { VALID_CHARGE_ORDER_TYPES } from '../../rules/charges/definitions.ts';
@@ -20,7 +19,7 @@ import {
   toText,
   trimmedText,
 } from '../../rules/fields.ts';
-import { lineGrossAmount, normalizeOverridePrice, stampGiftAmount } from '../../rules/line-amounts.ts';
+import { giftUnitValue, lineGrossAmount, normalizeOverridePrice } from '../../rules/line-amounts.ts';
 import { sumOf } from '../../rules/lists.ts';
 import { type Major, toMinor } from '../../rules/money.ts';
 import { Refusal } from '../../rules/refusal.ts';
@@ -36,6 +35,7 @@ import { taxLineId } from '../../rules/tax/records.ts';
 import { aggregateTaxBreakdown, rollupOrderTaxes } from '../../rules/tax/rollup.ts';
 import { computeDiscountTaxRatio } from '../../rules/tax/scaling.ts';
 import { resolveOrderItemVariant, variantUnitPrice } from '../catalog/variant-resolution.ts';
+import { findCustomer } from '../customers/records.ts';
 import { buildAppliedCharges } from '../orders/charges.ts';
 import { readChargeIds } from '../orders/validation.ts';
 import { getActiveCountryPack } from '../tax/active-pack.ts';
@@ -96,7 +96,7 @@ function priceLine(item: Fields, isOnlineOrder: boolean, decimals: number): Cart
   if (!Number.isFinite(gross)) throw tooLarge();
   const isGift = item.stamp_reward === true;
   const discount = isGift
-    ? stampGiftAmount({ gross, unitPrice, menuUnitPrice, addons }, decimals)
+    ? giftUnitValue({ gross, unitPrice, menuUnitPrice, addons }, decimals)
     : (nonNegative(item.discount_amount) ?? 0);
   return [{ product, quantity, unitPrice, discount, isGift, subtotal: Math.max(0, gross - discount) }];
 }
@@ -112,10 +112,6 @@ function readOrderDiscount({ discount_type, discount_value }: Fields, subtotal: 
   if (discount_type === 'amount') return roundPlaces(PlainDecimal.min(discount_value, subtotal), decimals).toNumber();
   if (discount_value > 100) throw new Refusal(400, 'discount_value must not exceed 100 percent');
   return roundPlaces(subtotal.times(discount_value).div(100), decimals).toNumber();
-}
-
-function findCustomer(customerId: unknown): CustomerRow | undefined {
-  return customerId ? sql<CustomerRow>('SELECT * FROM customers WHERE id = ?').get(toText(customerId)) : undefined;
 }
 
 /** A line shows its tax before the order discount; only the summary reflects that. */
@@ -180,7 +176,7 @@ export function calculateTaxPreview(request: Fields) {
       taxableAmount: line.subtotal,
     })),
     chargeContext: { ...charges, ...chargeTaxCategoryColumns(country) },
-    customer: findCustomer(request.customer_id),
+    customer: request.customer_id ? findCustomer(toText(request.customer_id)) : null,
   });
   const discounted = PlainDecimal.max(0, subtotal.minus(discount));
   const { taxRollup } = rollupOrderTaxes({

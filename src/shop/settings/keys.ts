@@ -49,6 +49,18 @@ export const OPTIONAL_SETTING_DEFAULTS: Readonly<Record<string, string>> = {
   pos_item_sort: 'saved',
 };
 
+/** The switches for what a bill shows, which the business, printing and by-key routes all write. */
+export const BILL_CONTENT_KEYS = [
+  'bill_show_name',
+  'bill_show_address',
+  'bill_show_phone',
+  'bill_show_tax_id',
+  'bill_show_tax_breakdown',
+  'bill_show_customer_name',
+  'bill_show_customer_phone',
+  'bill_show_table_number',
+];
+
 const ALLOWED_WILDCARD_KEYS: ReadonlySet<string> = new Set([
   // Business profile and region
   'business_name',
@@ -77,14 +89,7 @@ const ALLOWED_WILDCARD_KEYS: ReadonlySet<string> = new Set([
   'taxes_enabled',
   'loyalty_enabled',
   // Bills, printing and the cash drawer
-  'bill_show_name',
-  'bill_show_address',
-  'bill_show_phone',
-  'bill_show_tax_id',
-  'bill_show_tax_breakdown',
-  'bill_show_customer_name',
-  'bill_show_customer_phone',
-  'bill_show_table_number',
+  ...BILL_CONTENT_KEYS,
   'bill_template',
   'bill_footer_message',
   'printer_method',

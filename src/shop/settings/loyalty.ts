@@ -51,7 +51,7 @@ export function getWelcomeBonus(): Major {
 }
 
 export function getStampSettings(): StampSettings {
-  const every = Number(getSettingValue(STAMP_SETTING_KEYS.rewardEvery));
+  const every = Number.parseInt(settingOr(STAMP_SETTING_KEYS.rewardEvery, ''), 10);
   const ids = parseJson(getSettingValue(STAMP_SETTING_KEYS.categoryIds));
   return {
     enabled: isSettingTrueOrOne(STAMP_SETTING_KEYS.enabled),

@@ -5,18 +5,12 @@ import {
 } from '../../print/labels/language-settings.ts';
 import { type Fields, isList, isRecord, trimmedText } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
+import { BILL_CONTENT_KEYS } from './keys.ts';
 import { saveSettings } from './values.ts';
 
 const PRINTING_BOOLEAN_KEYS = [
   'printer_trim_decimals',
-  'bill_show_name',
-  'bill_show_address',
-  'bill_show_phone',
-  'bill_show_tax_id',
-  'bill_show_tax_breakdown',
-  'bill_show_customer_name',
-  'bill_show_customer_phone',
-  'bill_show_table_number',
+  ...BILL_CONTENT_KEYS,
   'bill_delivery_show_customer_phone_always',
 ];
 

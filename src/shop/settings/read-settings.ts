@@ -2,6 +2,7 @@ import { sql } from '../../db/sql.ts';
 import { ownValue } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { isPrivateIntegrationSettingKey, OPTIONAL_SETTING_DEFAULTS, SENSITIVE_SETTING_KEYS } from './keys.ts';
+import { unsealSecret } from './secret-settings.ts';
 
 export interface Setting {
   key: string;
@@ -17,7 +18,12 @@ function maskSetting(key: string, value: string | null): string | null {
   if (!value) return '';
   // An error text may quote a request, and the end of a short code is most of it.
   if (key === 'cloud_last_error') return 'Cloud service request failed';
-  return key === 'mobile_pairing_code' ? MASK : MASK + value.slice(-4);
+  return key === 'mobile_pairing_code' ? MASK : MASK + unsealSecret(value).slice(-4);
+}
+
+/** A screen sends back what it was shown, and a mask must never replace the secret behind it. */
+export function isMaskedSecret(value: unknown): boolean {
+  return typeof value === 'string' && value.startsWith(MASK);
 }
 
 /** Every stored setting that a screen may see, with the secrets masked. It brings the logo with it. */

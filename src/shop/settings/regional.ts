@@ -1,6 +1,6 @@
 import { getSettingValue } from '../../db/settings-store.ts';
 import { localeOfCountry } from '../../rules/countries.ts';
-import { getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
+import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
 import { getCurrencySymbol } from '../../rules/currency-symbols.ts';
 import { trimmedText } from '../../rules/fields.ts';
 import { isLocalePreferenceSupported, type LocalePreferenceKey } from '../../rules/locale-preferences.ts';
@@ -31,6 +31,10 @@ export function getStoredCountry(): string {
 /** The store's currency code. Refuses with 409 until setup has stored a country. */
 export function getTenantCurrency(): string {
   return resolveTenantCurrency(getSettingValue('currency'), getStoredCountry());
+}
+
+export function getTenantFractionDigits(): number {
+  return getCurrencyFractionDigits(getTenantCurrency());
 }
 
 export function getTenantMinorUnitFactor(): number {

@@ -14,6 +14,7 @@ import { normalizeOptionalPhone } from '../../rules/phones.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { isValidTimeZone } from '../../rules/time-zones.ts';
 import { emit } from '../events.ts';
+import { BILL_CONTENT_KEYS } from './keys.ts';
 import {
   assertCurrencyUnchanged,
   countryConfirmationPatch,
@@ -53,14 +54,7 @@ const BUSINESS_KEYS_STORED_AS_SENT = [
   'billing_type',
   'tables_required',
   'tax_registered',
-  'bill_show_name',
-  'bill_show_address',
-  'bill_show_phone',
-  'bill_show_tax_id',
-  'bill_show_tax_breakdown',
-  'bill_show_customer_name',
-  'bill_show_customer_phone',
-  'bill_show_table_number',
+  ...BILL_CONTENT_KEYS,
   'bill_delivery_show_customer_phone_always',
   'receipt_logo',
   'receipt_logo_raster',
@@ -125,7 +119,7 @@ export function saveBusinessSettings(fields: Fields, taxIds: TaxIdRules) {
     currency_symbol: currency || sentCountry ? currencySymbolIn(country) : undefined,
     business_day_start_time: dayStart,
     business_phone: phone,
-    instagram_handle: readInstagramHandle(fields.instagram_handle),
+    instagram_handle: fields.instagram_handle === undefined ? undefined : readInstagramHandle(fields.instagram_handle),
     bill_show_logo: boolFlag(fields.bill_show_logo),
   });
   emit('storeProfileSaved', { section: 'business' });
@@ -179,8 +173,8 @@ function readDayStart(value: unknown): string | undefined {
   refuse(400, 'Invalid business_day_start_time format (must be HH:mm between 00:00 and 11:59)');
 }
 
-function readInstagramHandle(value: unknown): string | undefined {
-  return value === undefined ? undefined : settingText(value).trim().slice(0, MAX_INSTAGRAM_HANDLE_LENGTH);
+export function readInstagramHandle(value: unknown): string {
+  return settingText(value).trim().slice(0, MAX_INSTAGRAM_HANDLE_LENGTH);
 }
 
 function checkLogos(fields: Fields): void {

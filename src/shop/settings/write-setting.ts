@@ -12,6 +12,7 @@ import { isPosCategorySort, isPosItemSort } from '../../rules/pos-sort.ts';
 import { refuse } from '../../rules/refusal.ts';
 import type { Role } from '../../rules/roles.ts';
 import { emit } from '../events.ts';
+import { isCloudDeletionBlocking } from './cloud-deletion.ts';
 import { isAllowedWildcardKey } from './keys.ts';
 import { isOrdersLayout, isThemeMode } from './preferences.ts';
 import { readLanguagePolicy } from './printing.ts';
@@ -25,9 +26,6 @@ interface WriteContext {
   /** The canonical text of a bill template that can be printed now, else null. Templates lie above this area. */
   availableBillTemplate(value: unknown): string | null;
 }
-
-/** While the owner's data is being deleted from the cloud, or has been, no new diagnostics may go there. */
-const CLOUD_DELETION_STATUSES = ['pending', 'processing', 'approved', 'completed', 'deleted', 'failed', 'unknown'];
 
 /** Writes one setting by its key, with the checks and the companion writes that the key has. */
 export function writeSetting(key: string, sent: unknown, context: WriteContext): Setting {
@@ -65,7 +63,7 @@ function checkedValue(key: string, value: unknown, context: WriteContext): unkno
         'pos_item_sort must be "saved", "name", "price_asc", "price_desc" or "popular"',
       );
     case 'multi_counter_enabled':
-      if (context.role !== 'owner') refuse(403, 'Only the store owner can modify counter configuration');
+      requireCounterOwner(context.role);
       return readStrictBoolean(key, value);
     case 'require_open_shift':
     case 'cash_handover_at_close':
@@ -91,7 +89,7 @@ function readStrictBoolean(key: string, value: unknown): string {
 
 function readDiagnosticsChoice(value: unknown): boolean {
   const allowed = boolFlag(value) === 'true';
-  if (allowed && isOneOf(CLOUD_DELETION_STATUSES, getSettingValue('cloud_deletion_status'))) {
+  if (allowed && isCloudDeletionBlocking(getSettingValue('cloud_deletion_status'))) {
     refuse(409, 'cloud_deletion_pending');
   }
   return allowed;
@@ -122,4 +120,9 @@ function writeCompanions(key: string, value: string | null, sent: unknown): void
       upsertSetting('anonymous_data_consent', value);
       break;
   }
+}
+
+/** Multi-counter checkout, its switch and its counters alike, is the owner's alone to configure. */
+export function requireCounterOwner(role: string): void {
+  if (role !== 'owner') refuse(403, 'Only the store owner can modify counter configuration');
 }

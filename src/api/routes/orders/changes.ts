@@ -1,6 +1,6 @@
 /** The handlers that change a placed order or one of its lines. */
 import { Refusal } from '../../../rules/refusal.ts';
-import { ApprovalRefusal } from '../../../shop/selling/discount-rules.ts';
+import { ApprovalRefusal } from '../../../shop/billing/discount-policy.ts';
 import { cancelLine } from '../../../shop/selling/line-cancel.ts';
 import { giveStampGift, setLineDiscount, takeBackStampGift } from '../../../shop/selling/line-discount.ts';
 import { editLine } from '../../../shop/selling/line-edit.ts';

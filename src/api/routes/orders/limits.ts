@@ -8,7 +8,7 @@ import { requestLimit } from '../../http/request-limit.ts';
 const ORDER_WRITE_RATE_LIMIT_ERROR = { error: 'Too many requests, please try again later.' };
 
 const WRITE_LIMIT = {
-  limit: () => envInteger('MIREL_ORDER_WRITE_RATE_LIMIT_MAX', 60),
+  limit: resolveOrderWriteRateLimitMax,
   skip: shouldSkipOrderWriteRateLimit,
   message: ORDER_WRITE_RATE_LIMIT_ERROR,
 };
@@ -19,6 +19,10 @@ export const orderWriteRateLimit = requestLimit(WRITE_LIMIT);
 
 /** Counted apart, so that voids and other writes cannot use up each other's budget. */
 export const orderItemCancelRateLimit = requestLimit(WRITE_LIMIT);
+
+function resolveOrderWriteRateLimitMax(): number {
+  return envInteger('MIREL_ORDER_WRITE_RATE_LIMIT_MAX', 60);
+}
 
 /** A signed-in device on the shop's own network is never held up; what a tunnel relays from outside is counted. */
 function shouldSkipOrderWriteRateLimit(req: ApiRequest): boolean {

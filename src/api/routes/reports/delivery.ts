@@ -23,10 +23,7 @@ interface Messenger {
   waitForMessageAck(messageId: number, timeoutMs: number, signal?: AbortSignal): Promise<'sent' | 'submitted'>;
 }
 
-export const reportMessenger = seam<Messenger>('the WhatsApp send path', {
-  sendMessage: async () => ({ ok: false, error: 'WhatsApp is not enabled.', reason: 'feature_off' }),
-  waitForMessageAck: async () => 'submitted',
-});
+export const reportMessenger = seam<Messenger>('the WhatsApp send path');
 
 /** The number in E.164 form. A national one is read by the store's country. */
 export function readRecipient(phone: unknown): string {

@@ -3,7 +3,7 @@ import type { BillItemRow } from '../../../db/rows/billing.ts';
 import type { OrderItemRow } from '../../../db/rows/sales.ts';
 import { insertRow, updateRow } from '../../../db/sql.ts';
 import { isFiniteNumber } from '../../../rules/fields.ts';
-import { isLiveLine } from '../../../rules/splitting/stored-tax.ts';
+import { isLiveLine } from '../../../rules/item-statuses.ts';
 import { parseRecipeSnapshot } from '../../../rules/stock/recipe-snapshot.ts';
 import { moveOrderItemAddonStock, orderItemAddonStockLines } from '../../orders/addons.ts';
 import { reverseLine } from '../../orders/line-reversal.ts';
@@ -34,14 +34,12 @@ export function takeGoodsBack(
     if (bill.split_group_id) {
       insertRow<BillItemRow>('bill_items', { bill_id: bill.id, order_item_id: mirrorId, quantity: item.quantity });
     }
-    returnAddons(item, by);
+    restoreLineAddonStock(item, by);
   }
   if (!request.restock) return;
 
   for (const line of item ? [item] : listOrderItems(bill.order_id).filter(isLiveLine)) {
-    returnProduct(line, by);
-    if (!item) returnAddons(line, by);
-    returnSupplies(line, by);
+    restockRefundedLine(line, by, { withAddons: !item });
     // Off the kitchen's path, a later cancellation cannot return the line's stock a second time.
     if (!item && STATUSES_IN_KITCHEN.includes(line.status)) {
       updateRow<OrderItemRow>('order_items', line.id, { status: 'served', updated_at: at });
@@ -56,11 +54,17 @@ function refundLine(line: OrderItemRow, at: string): number {
   return reverseLine(line, 'refunded', at, { ingredient_cost: cost, ingredient_cost_known: cost === null ? 0 : 1 });
 }
 
+function restockRefundedLine(line: OrderItemRow, by: Return, { withAddons }: { withAddons: boolean }): void {
+  returnProduct(line, by);
+  if (withAddons) restoreLineAddonStock(line, by);
+  returnSupplies(line, by);
+}
+
 function originOf(line: OrderItemRow, by: Return) {
   return { ...by, referenceId: `${line.id}:${by.createdAt}` };
 }
 
-function returnAddons(line: OrderItemRow, by: Return): void {
+function restoreLineAddonStock(line: OrderItemRow, by: Return): void {
   moveOrderItemAddonStock(orderItemAddonStockLines(line.id), { ...originOf(line, by), direction: 'restore' });
 }
 

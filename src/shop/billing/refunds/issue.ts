@@ -27,6 +27,7 @@ import {
 import { recordOrderAudit } from '../../orders/audit.ts';
 import { reconcileActiveOrderStatusFromItems } from '../../orders/status.ts';
 import { getTenantMinorUnitFactor } from '../../settings/regional.ts';
+import { LOYALTY_REDEMPTION_RATE } from '../cashback.ts';
 import { updateBill } from '../records.ts';
 import { findStoredAnswer, type KeyedRequest, storeAnswer } from '../stored-answers.ts';
 import { takeGoodsBack } from './goods.ts';
@@ -147,7 +148,6 @@ function createRefund(plan: RefundPlan, request: RefundRequest, actorUserId: str
     const { changed, status } = reconcileActiveOrderStatusFromItems(orderId, actorUserId);
     emit('orderChanged', {
       orderId,
-      kitchenVisible: true,
       change: changed ? `order.${status}` : 'order.item_refunded',
     });
   }
@@ -156,7 +156,7 @@ function createRefund(plan: RefundPlan, request: RefundRequest, actorUserId: str
 
 function giveStoreCredit({ bill, amountCents }: RefundPlan, at: string): void {
   if (!bill.customer_id) return;
-  const amount = toMajor(amountCents, getTenantMinorUnitFactor());
+  const amount = toMajor(amountCents, getTenantMinorUnitFactor()) * LOYALTY_REDEMPTION_RATE;
   const description = `Refund credit for bill ${bill.bill_number}`;
   addLedgerEntry({ customer_id: bill.customer_id, bill_id: bill.id, type: 'credit', amount, description }, at);
 }

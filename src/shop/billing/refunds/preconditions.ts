@@ -44,14 +44,18 @@ export function validateRefundPreconditions(request: RefundRequest): RefundPlan 
   if (!asked) rejectRefund(400, 'amount_required', 'Refund amount is required');
   const method = readMethod(request.method, bill);
 
-  const refundedCents = one(sqlValue<Minor>('SELECT TOTAL(amount_cents) FROM refunds WHERE bill_id = ?').get(bill.id));
-  const refundableCents = toMinor(bill.paid_amount, factor) - refundedCents;
+  const { refundedCents, refundableCents } = getRefundableBalance(bill, factor);
   if (refundableCents <= 0) rejectRefund(400, 'nothing_to_refund', 'Bill has nothing left to refund');
   if (asked - refundableCents > (item ? roundingAllowance(order) : 0)) {
     rejectRefund(400, 'amount_exceeds_refundable', 'Refund amount exceeds the refundable balance');
   }
   if (request.restock && !item) assertWholeBillReturn(bill, asked >= refundableCents, refundedCents);
   return { bill, item, amountCents: Math.min(asked, refundableCents), method, lateRefund, refundableCents };
+}
+
+function getRefundableBalance(bill: BillRow, factor: number) {
+  const refundedCents = one(sqlValue<Minor>('SELECT TOTAL(amount_cents) FROM refunds WHERE bill_id = ?').get(bill.id));
+  return { refundedCents, refundableCents: toMinor(bill.paid_amount, factor) - refundedCents };
 }
 
 /** The hour runs from when the kitchen got the order. After the end of that business day nothing is refunded. */

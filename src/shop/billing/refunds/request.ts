@@ -35,7 +35,7 @@ export function readRefundRequest(body: Fields): RefundRequest {
   const { bill_id: billId, restock } = body;
   if ((billId ?? '') === '') rejectRefund(400, 'bill_id_required', 'bill_id is required');
   const orderItemId = readLineId(body.order_item_id);
-  const amountCents = readAmount(body.amount, orderItemId);
+  const amountCents = refundAmountMinorUnits(body.amount, orderItemId);
   if (restock !== undefined && typeof restock !== 'boolean') refuse(400, 'restock must be true or false');
   const reason = readText(body, 'reason');
   if (reason && reason.length > MAX_REASON_LENGTH) rejectRefund(400, 'reason_too_long', 'reason is too long');
@@ -61,7 +61,7 @@ function readLineId(value: unknown): number | null {
   return rejectRefund(400, 'order_item_id_invalid', 'order_item_id must be an integer');
 }
 
-function readAmount(value: unknown, orderItemId: number | null): Minor | undefined {
+function refundAmountMinorUnits(value: unknown, orderItemId: number | null): Minor | undefined {
   const currency = getTenantCurrency();
   if (value !== undefined) return readTenderAmount(value, currency, 'Refund amount', 'amount_invalid');
   if (orderItemId === null) rejectRefund(400, 'amount_required', 'amount is required unless order_item_id is given');

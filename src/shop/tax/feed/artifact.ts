@@ -46,7 +46,7 @@ function invalidTemplate(): Error {
   return new Error('Tax pack plugin artifact contains an invalid print template');
 }
 
-function readPrintTemplate(value: unknown): PackPrintTemplate {
+function normalizePluginPrintTemplate(value: unknown): PackPrintTemplate {
   const { id, displayName, country, jurisdiction, paperColumns, ...template } = fieldsOf(value);
   const renderer = fieldsOf(template.renderer);
   const payload = fieldsOf(template.templatePayload ?? template.payload);
@@ -82,7 +82,7 @@ function parseSignedArtifact(text: string): Artifact {
   const templates = artifact.printTemplates ?? [];
   if (artifact.schemaVersion !== 1 || !isRecord(pack)) throw new Error('Tax pack plugin artifact is invalid');
   if (!isList(templates)) throw invalidTemplate();
-  return { pack, packJson: JSON.stringify(pack), printTemplates: templates.map(readPrintTemplate) };
+  return { pack, packJson: JSON.stringify(pack), printTemplates: templates.map(normalizePluginPrintTemplate) };
 }
 
 export async function downloadAndVerifyTaxPack(entry: CatalogEntry, options: FeedOptions): Promise<VerifiedDownload> {

@@ -1,14 +1,16 @@
 /** What an order has collected and still lacks, judged warily: where a bill's columns disagree, money is presumed. */
 import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
+import { sql } from '../../db/sql.ts';
 import { fieldsOf, isList, isOneOf, parseJson, toNumber } from '../../rules/fields.ts';
 import { sumOf } from '../../rules/lists.ts';
 import { type Minor, toMinor } from '../../rules/money.ts';
-import { listBillsWithRefunds } from '../floor/order-payments.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 
 interface EvaluatedBill {
   id: number;
+  paymentStatus: BillRow['payment_status'];
+  refundedMinor: Minor;
   /** The larger of its total and its total before cash rounding. */
   coverageMinor: Minor;
   /** Net of refunds. */
@@ -23,6 +25,8 @@ export interface PaymentEvaluation {
   minorFactor: number;
   /** Oldest first. */
   evaluatedBills: EvaluatedBill[];
+  /** The part of the order's total that no bill accounts for. Cash rounding, either way, leaves none. */
+  uncoveredMinor: Minor;
   totalOutstandingMinor: Minor;
   totalCollectedMinor: Minor;
   hasCollectedFunds: boolean;
@@ -34,18 +38,25 @@ export function evaluateOrderStatusPaymentBlock(order: OrderRow): PaymentEvaluat
   const bills = listBillsWithRefunds(order.id).map((bill) => evaluateBill(bill, minorFactor));
   const orderTotalMinor = atLeastZero(order.total, minorFactor);
   const target = Math.min(orderTotalMinor, Math.max(0, orderTotalMinor - toMinor(order.round_off ?? 0, minorFactor)));
-  const unbilled = bills.some(({ isPayable }) => isPayable)
-    ? Math.max(0, target - sumOf(bills, (bill) => bill.coverageMinor))
-    : orderTotalMinor;
+  const uncoveredMinor = Math.max(0, target - sumOf(bills, (bill) => bill.coverageMinor));
+  const unbilled = bills.some(({ isPayable }) => isPayable) ? uncoveredMinor : orderTotalMinor;
   const totalOutstandingMinor = sumOf(bills, (bill) => bill.unpaidBalanceMinor) + unbilled;
   return {
     minorFactor,
     evaluatedBills: bills,
+    uncoveredMinor,
     totalOutstandingMinor,
     totalCollectedMinor: sumOf(bills, (bill) => bill.effectiveCollectedMinor),
     hasCollectedFunds: bills.some((bill) => bill.hasCollectedFunds),
     paymentBlocksCompletion: totalOutstandingMinor > 0 || bills.some(({ isSettled }) => !isSettled),
   };
+}
+
+export function listBillsWithRefunds(orderId: number) {
+  return sql<BillRow & { refunded_cents: Minor }>(
+    `SELECT *, (SELECT TOTAL(amount_cents) FROM refunds WHERE bill_id = bills.id) AS refunded_cents
+     FROM bills WHERE order_id = ? ORDER BY id`,
+  ).all(orderId);
 }
 
 function evaluateBill(bill: BillRow & { refunded_cents: Minor }, factor: number): EvaluatedBill {
@@ -59,12 +70,15 @@ function evaluateBill(bill: BillRow & { refunded_cents: Minor }, factor: number)
   const tendered = sumOf(tenders, (tender) => minor(fieldsOf(tender).amount));
   const paid = Math.max(minor(bill.paid_amount), tendered);
   const taken = status === 'paid' ? Math.max(paid, total) : paid;
-  const collected = Math.max(0, taken - Math.max(0, Math.round(bill.refunded_cents)));
+  const refunded = Math.max(0, Math.round(bill.refunded_cents));
+  const collected = Math.max(0, taken - refunded);
   const isPayable = total > 0 || balance > 0;
   const unpaid = Math.max(balance, total - paid);
 
   return {
     id: bill.id,
+    paymentStatus: status,
+    refundedMinor: refunded,
     coverageMinor: Math.max(total, total - toMinor(bill.round_off ?? 0, factor)),
     effectiveCollectedMinor: collected,
     hasCollectedFunds:

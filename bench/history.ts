@@ -1,0 +1,114 @@
+/**
+ * Gives a shop two years of trade. One day is traded through the API, so that every row is as the register writes it,
+ * and is then copied to each earlier date and removed.
+ */
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { type Cafe, signIn } from './cafe.ts';
+import { launchRegister } from './processes.ts';
+import { Till } from './till.ts';
+
+const DAYS = 730;
+const ORDERS_A_DAY = 274;
+const CUSTOMERS = 20_000;
+const DAY_MS = 86_400_000;
+
+const FIRST_NAMES = 'Anna Ben Carla David Elena Farid Grace Hugo Iris Jonas Kira Luis Maya Noah Olga Pavel'.split(' ');
+const LAST_NAMES = 'Adams Baker Costa Diaz Evans Fischer Garcia Hansen Ito Jones Kim Lopez Meyer Novak Ortiz'.split(
+  ' ',
+);
+
+/** Each copy's ids lie this far beyond those of the copy before it. No table gains more rows in the model day. */
+const ID_STEP = 1000;
+
+const movedId = (column: string) => `${column} + @offset`;
+const movedDates = (column: string) => `replace(${column}, @today, @date)`;
+const movedNumber = (column: string) => `replace(${column}, replace(@today, '-', ''), replace(@date, '-', ''))`;
+const someCustomer = (orderId: string) =>
+  `iif(customer_id IS NULL, NULL, 'customer-' || ((${orderId} + @offset) * 7919 / 4 % ${CUSTOMERS}))`;
+
+const DATED_COLUMN = /_at$|^period_|^business_date$|_json$/;
+const SOLD_LINES = "reference_type = 'order_item'";
+
+/** What a copy changes besides ids and dates, and which rows belong to the model day where not all do. */
+const DAY_TABLES: Record<string, { changes: Record<string, string>; where?: string }> = {
+  orders: { changes: { order_number: movedNumber('order_number'), customer_id: someCustomer('id') } },
+  order_items: { changes: { order_id: movedId('order_id') } },
+  order_item_addons: { changes: { order_item_id: movedId('order_item_id') } },
+  bills: {
+    changes: {
+      bill_number: movedNumber('bill_number'),
+      order_id: movedId('order_id'),
+      customer_id: someCustomer('order_id'),
+      payment_details: `json_set(${movedDates('payment_details')}, '$[0].cash_session_id', 1 + @offset)`,
+    },
+  },
+  inventory_movements: { changes: { reference_id: movedId('reference_id') }, where: SOLD_LINES },
+  supply_movements: { changes: { reference_id: movedId('reference_id') }, where: SOLD_LINES },
+  cash_closures: { changes: { z_number: movedId('z_number') } },
+  cash_sessions: { changes: { closure_id: movedId('closure_id') } },
+  cash_drawer_movements: { changes: { cash_session_id: movedId('cash_session_id') } },
+};
+
+export function dateDaysAgo(days: number): string {
+  return new Date(Date.now() - days * DAY_MS).toISOString().slice(0, 10);
+}
+
+export async function addHistory(dataDir: string, cafe: Cafe): Promise<void> {
+  await tradeModelDay(dataDir, cafe);
+  const db = new Database(join(dataDir, 'mirel.db'));
+  db.exec(
+    'PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA foreign_keys = OFF; PRAGMA cache_size = -200000',
+  );
+  db.transaction(() => {
+    addCustomers(db);
+    copyModelDay(db);
+    settleCounters(db);
+  })();
+  db.close();
+}
+
+async function tradeModelDay(dataDir: string, cafe: Cafe): Promise<void> {
+  const register = await launchRegister(dataDir);
+  const till = new Till(await signIn(register), cafe);
+  await till.openShift();
+  await till.sellAndServe(ORDERS_A_DAY);
+  await till.closeDay(dateDaysAgo(0), await till.closeShift());
+  await register.stop();
+}
+
+function addCustomers(db: Database.Database): void {
+  const insert = db.prepare(
+    "INSERT INTO customers (id, name, phone, country_code, created_at) VALUES (?, ?, ?, '+1', ?)",
+  );
+  for (let number = 0; number < CUSTOMERS; number++) {
+    const name = `${FIRST_NAMES[number % FIRST_NAMES.length]} ${LAST_NAMES[number % LAST_NAMES.length]}`;
+    insert.run(`customer-${number}`, name, `+1212${5_500_000 + number}`, `${dateDaysAgo(DAYS)} 09:00:00`);
+  }
+}
+
+function copyModelDay(db: Database.Database): void {
+  const today = dateDaysAgo(0);
+  for (const [table, { changes, where = 'TRUE' }] of Object.entries(DAY_TABLES)) {
+    const isOfModelDay = `id < ${ID_STEP} AND ${where}`;
+    db.exec(`CREATE TEMP TABLE model_${table} AS SELECT * FROM ${table} WHERE ${isOfModelDay};
+             DELETE FROM ${table} WHERE ${isOfModelDay}`);
+
+    const columns = db.prepare<[string], string>('SELECT name FROM pragma_table_info(?)').pluck().all(table);
+    const rules: Record<string, string> = { id: movedId('id'), ...changes };
+    const values = columns.map((column) => rules[column] ?? (DATED_COLUMN.test(column) ? movedDates(column) : column));
+    const copy = db.prepare(`INSERT INTO ${table} (${columns}) SELECT ${values} FROM model_${table}`);
+    for (let day = 1; day <= DAYS; day++) {
+      copy.run({ offset: BigInt(day * ID_STEP), today, date: dateDaysAgo(DAYS + 1 - day) });
+    }
+  }
+}
+
+/** Today's numbers begin at 1 again, Z numbers go on from the last, and stock equals its ledger. */
+function settleCounters(db: Database.Database): void {
+  db.exec(`
+    DELETE FROM sequences WHERE name IN ('orders', 'bills');
+    UPDATE sequences SET current_value = (SELECT MAX(z_number) FROM cash_closures) WHERE name = 'z_report';
+    UPDATE products SET stock_quantity = (SELECT TOTAL(quantity_delta) FROM inventory_movements WHERE product_id = products.id);
+    UPDATE supplies SET stock_quantity = (SELECT TOTAL(quantity_delta) FROM supply_movements WHERE supply_id = supplies.id)`);
+}

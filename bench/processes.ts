@@ -1,0 +1,98 @@
+/** Builds the register and the floor server, and runs each as a process of its own. */
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { buildSync } from 'esbuild';
+import { Client } from './client.ts';
+
+/** Under the project, where the packages can be found, and apart from a `dist/` that may be in use. */
+const BUILD_FOLDER = 'node_modules/.cache/mirel-bench';
+const REGISTER = join(BUILD_FOLDER, 'server.js');
+const FLOOR = join(BUILD_FOLDER, 'floor.mjs');
+
+const LISTENING = /HTTP server running on http:\/\/localhost:(\d+)\n/g;
+
+const running = new Set<ChildProcess>();
+
+export interface Server {
+  /** For the register: the main listener, the kitchen's and the Server App's. */
+  readonly ports: readonly number[];
+  /** From the launch until every listener had answered a request. */
+  readonly launchMs: number;
+  residentMegabytes(): number;
+  stop(): Promise<void>;
+}
+
+export function buildServers(): void {
+  execFileSync(process.execPath, ['--import', 'tsx', 'scripts/build.ts', BUILD_FOLDER], { stdio: 'inherit' });
+  buildSync({ entryPoints: ['bench/floor-server.ts'], outfile: FLOOR, format: 'esm', platform: 'node' });
+}
+
+export function launchRegister(dataDir: string): Promise<Server> {
+  return launch([REGISTER], dataDir, 3);
+}
+
+export function launchFloor(dataDir: string): Promise<Server> {
+  return launch([FLOOR, dataDir], dataDir, 1);
+}
+
+/** The register's own command, which runs in place of a start. */
+export async function restoreBackup(dataDir: string, backupPath: string, masterPin: string): Promise<void> {
+  const { child, output, exitCode } = start([REGISTER, '--restore', backupPath], dataDir);
+  child.stdin.end(`${masterPin}\n`);
+  if ((await exitCode) !== 0) throw new Error(`The restore failed:\n${output()}`);
+}
+
+export function killServers(): void {
+  for (const child of running) child.kill('SIGKILL');
+}
+
+async function launch(args: string[], dataDir: string, listeners: number): Promise<Server> {
+  const launchedAt = performance.now();
+  const { child, output, exitCode } = start(args, dataDir);
+  const ports = await new Promise<number[]>((resolve, reject) => {
+    child.stdout.on('data', function findPorts() {
+      const found = [...output().matchAll(LISTENING)].map(([, port]) => Number(port));
+      if (found.length < listeners) return;
+      child.stdout.off('data', findPorts);
+      resolve(found);
+    });
+    void exitCode.then(() => reject(new Error(`${args[0]} ended while starting:\n${output()}`)));
+  });
+  await Promise.all(ports.map((port) => new Client(port).get('/api/health')));
+  return {
+    ports,
+    launchMs: performance.now() - launchedAt,
+    residentMegabytes: () => Number(execFileSync('ps', ['-o', 'rss=', '-p', String(child.pid)])) / 1024,
+    async stop() {
+      child.kill('SIGTERM');
+      await exitCode;
+    },
+  };
+}
+
+function start(args: string[], dataDir: string) {
+  // Nothing else of this environment is passed on: it might switch a link on.
+  const env = {
+    PATH: process.env.PATH,
+    NODE_OPTIONS: process.env.NODE_OPTIONS,
+    MIREL_E2E_USER_DATA_DIR: dataDir,
+    MIREL_E2E_SKIP_OPTIONAL_NETWORK: '1',
+    PORT: '0',
+    KDS_PORT: '0',
+    SERVER_APP_PORT: '0',
+  };
+  const child = spawn(process.execPath, args, { env });
+  running.add(child);
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.on('data', (chunk) => {
+      output += chunk;
+    });
+  }
+  const exitCode = once(child, 'close').then(([code]) => {
+    running.delete(child);
+    return code;
+  });
+  return { child, output: () => output, exitCode };
+}

@@ -1,0 +1,25 @@
+export const SCREEN_VIEW_WINDOW_MS = 30 * 60_000;
+
+/** A till switches screens all day. Each screen is reported once a window, with the count of the views in between. */
+export function createScreenViewThrottle(windowMs = SCREEN_VIEW_WINDOW_MS) {
+  const views = new Map<string, { sentAt: number; folded: number }>();
+  let lastScreen: string | undefined;
+
+  return (screen: string, nowMs: number): { send: boolean; repeatViews: number } => {
+    if (screen === lastScreen) return { send: false, repeatViews: 0 };
+    lastScreen = screen;
+    const earlier = views.get(screen);
+    if (earlier && nowMs - earlier.sentAt < windowMs) {
+      earlier.folded += 1;
+      return { send: false, repeatViews: 0 };
+    }
+    views.set(screen, { sentAt: nowMs, folded: 0 });
+    return { send: true, repeatViews: earlier?.folded ?? 0 };
+  };
+}
+
+/** Each tab of the settings counts as a screen of its own. */
+export function screenKey(pathname: string, tab?: string | null): string {
+  const path = pathname.endsWith('/') ? pathname : `${pathname}/`;
+  return tab && /^[a-z][a-z0-9-]{0,40}$/.test(tab) && path.startsWith('/settings/') ? `${path}?tab=${tab}` : path;
+}

@@ -1,0 +1,83 @@
+/** The two ways in which wrong guesses are rationed. Both live in memory, so a restart lifts every lock. */
+
+const MINUTE_MS = 60_000;
+const SWEEP_ABOVE_KEYS = 500;
+
+/** Allows each key so many attempts in a window, which opens with the first counted attempt and does not slide. */
+export class AttemptWindows {
+  private readonly windows = new Map<string, { count: number; readonly resetAt: number }>();
+
+  constructor(
+    private readonly maxAttempts: number,
+    private readonly windowMs: number,
+  ) {}
+
+  isSpent(key: string): boolean {
+    return (this.live(key)?.count ?? 0) >= this.maxAttempts;
+  }
+
+  count(key: string): void {
+    if (this.windows.size > SWEEP_ABOVE_KEYS) {
+      for (const known of this.windows.keys()) this.live(known);
+    }
+    const window = this.live(key);
+    if (window) window.count += 1;
+    else this.windows.set(key, { count: 1, resetAt: Date.now() + this.windowMs });
+  }
+
+  /** Gives one attempt back. The window still ends when it would have. */
+  forgive(key: string): void {
+    const window = this.live(key);
+    if (window && window.count > 0) window.count -= 1;
+  }
+
+  forget(key: string): void {
+    this.windows.delete(key);
+  }
+
+  forgetAll(): void {
+    this.windows.clear();
+  }
+
+  private live(key: string) {
+    const window = this.windows.get(key);
+    if (window && window.resetAt >= Date.now()) return window;
+    this.forget(key);
+    return undefined;
+  }
+}
+
+/** Locks a key after so many failures in a row. Failures do not age: only a success or a served lock forgets them. */
+export class Lockouts {
+  private readonly failures = new Map<string, { count: number; lockedUntil?: number }>();
+
+  constructor(
+    private readonly maxFailures: number,
+    private readonly lockMinutes: number,
+  ) {}
+
+  /** The rest of the key's lock, rounded up; 0 when it is not locked. */
+  minutesLeft(key: string): number {
+    const lockedUntil = this.failures.get(key)?.lockedUntil;
+    if (lockedUntil === undefined) return 0;
+    if (lockedUntil > Date.now()) return Math.ceil((lockedUntil - Date.now()) / MINUTE_MS);
+    this.forget(key);
+    return 0;
+  }
+
+  /** Counts a failure and gives the attempts that remain. */
+  count(key: string): number {
+    const count = (this.failures.get(key)?.count ?? 0) + 1;
+    const remaining = Math.max(0, this.maxFailures - count);
+    this.failures.set(key, { count, lockedUntil: remaining ? undefined : Date.now() + this.lockMinutes * MINUTE_MS });
+    return remaining;
+  }
+
+  forget(key: string): void {
+    this.failures.delete(key);
+  }
+
+  forgetAll(): void {
+    this.failures.clear();
+  }
+}

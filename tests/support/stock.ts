@@ -1,0 +1,50 @@
+import { withTxn } from '../../src/db/connection.ts';
+import { sqlValue } from '../../src/db/sql.ts';
+import { adjustProductStock, type StockMove } from '../../src/shop/stock/inventory.ts';
+import type { Client, Json } from './client.ts';
+import { addProduct } from './menu.ts';
+import type { Staff } from './shop.ts';
+
+type Changes = Record<string, unknown>;
+
+/** Creates a supply kept in grams unless told otherwise, and gives its record. */
+export async function addSupply(by: Client, changes: Changes = {}): Promise<Json> {
+  return (await by.post('/api/supplies', { name: 'Beans', base_unit: 'g', ...changes }).ok()).supply;
+}
+
+export async function addSupplier(by: Client, changes: Changes = {}): Promise<Json> {
+  return (await by.post('/api/suppliers', { name: 'Bakery', ...changes }).ok()).supplier;
+}
+
+/** A product that keeps its own stock. */
+export function addStockedProduct(by: Client, name: string, stock = 0, changes: Changes = {}): Promise<Json> {
+  return addProduct(by, { name, track_inventory: true, stock_quantity: stock, ...changes });
+}
+
+/** Gives a product a recipe of so many base units of each supply. */
+export async function setRecipe(by: Client, product: Json, uses: [supply: Json, quantity: number][], changes = {}) {
+  const items = uses.map(([supply, quantity]) => ({ supply_id: supply.id, quantity, unit: supply.base_unit }));
+  return (await by.put(`/api/recipes/product/${product.id}`, { items, ...changes }).ok()).recipe;
+}
+
+/** Moves a pool as an order would, without the order: a negative quantity sells and a positive one restores. */
+export function movePool(by: Staff, productId: string | null, quantityDelta: number, rest: Partial<StockMove> = {}) {
+  const movementType = quantityDelta < 0 ? 'sale' : 'cancel_restore';
+  return withTxn(() => adjustProductStock({ productId, quantityDelta, movementType, actorUserId: by.id, ...rest }));
+}
+
+export function stockOf(table: 'products' | 'product_variants' | 'addons' | 'supplies', id: string) {
+  return sqlValue<number>(`SELECT stock_quantity FROM ${table} WHERE id = ?`).get(id);
+}
+
+/** How many rows each table holds, to show that a refusal wrote nothing. */
+export function rowCounts(...tables: string[]): (number | undefined)[] {
+  return tables.map((table) => sqlValue<number>(`SELECT COUNT(*) FROM ${table}`).get());
+}
+
+export async function denyPermission(owner: Client, userId: string, permission_id: string): Promise<void> {
+  const { revision } = await owner.get(`/api/authorization/users/${userId}`).ok();
+  await owner
+    .put(`/api/authorization/users/${userId}`, { revision, overrides: [{ permission_id, effect: 'deny' }] })
+    .ok();
+}
