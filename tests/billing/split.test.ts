@@ -85,7 +85,7 @@ it('loses no cent where a discount rounds the added and the included tax apart',
   const bun = await addProduct(shop.owner, { price: 1.5, tax_category_id: TAXED });
   const wine = await addProduct(shop.owner, { price: 6.1, tax_category_id: TAXED, tax_behavior: 'inclusive' });
   await shop.owner.put('/api/settings/charges', []).ok();
-  await shop.set({ discount_max_percentage: '50' });
+  await shop.owner.put('/api/settings/discount', { discount_max_percentage: 50 }).ok();
   const order = await placeOrder(shop.owner, [line(bun), line(wine)], { type: 'dine_in' });
   const { id } = await billOrder(shop.owner, order);
   const halved = await shop.owner.post(`/api/bills/${id}/discount`, { type: 'percentage', value: 50 }).ok();

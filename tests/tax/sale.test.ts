@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest';
 import { resolveTaxComponents } from '../../src/rules/tax/components.ts';
-import { edit } from '../orders/change-steps.ts';
 import type { Json } from '../support/client.ts';
 import { addProduct } from '../support/menu.ts';
 import { billOrder, line, placeOrder } from '../support/sale.ts';
@@ -42,9 +41,10 @@ it('gives one cart the same tax and total in the preview, the order and the bill
 });
 
 it('taxes a line under the version that it was sold with, and a new line under the new one', async () => {
-  const order = await placeOrder(shop.owner, [line(soup)]);
+  const order = await placeOrder(shop.owner, [line(soup, 4)]);
   await enableTax(shop.owner, { rate: 20 });
-  await edit(shop.owner, order.items[0], { quantity: 3 }).ok();
+  const quarterOff = { discount_type: 'percentage', discount_value: 25 };
+  await shop.owner.patch(`/api/orders/${order.id}/items/${order.items[0].id}/discount`, quarterOff).ok();
   await shop.owner.post(`/api/orders/${order.id}/items`, { items: [line(soup)] }).ok();
   expect(await billOrder(shop.owner, order)).toMatchObject({
     total: 45,

@@ -163,6 +163,12 @@ it('keeps every column, charge and tax component whole over any split', () => {
     const shares = checks.map(figures);
     const expected = figures(source);
     expect(expected.map((_, index) => sumOf(shares, (share) => share[index] ?? Number.NaN))).toEqual(expected);
+    for (const check of checks) {
+      const { subtotal, discount_amount, delivery_charge, service_charge, round_off, tax_amount } = check;
+      const charged = delivery_charge + service_charge + parse(check.charges_breakdown)[0].amount + round_off;
+      const addedTax = Math.round((check.total - (subtotal - discount_amount + charged)) * factor);
+      expect(addedTax >= 0 && addedTax <= Math.round(tax_amount * factor)).toBe(true);
+    }
   });
   fc.assert(conserves, { seed: 20260310, numRuns: 500 });
 });

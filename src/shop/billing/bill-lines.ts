@@ -8,21 +8,18 @@ import {
   attachEffectiveAddons,
   findOrder,
   listOrderItems,
-  type OrderLine,
   type OrderWithItems,
-  type ParsedRow,
+  type ParsedItem,
   parseItemJson,
   parseRowJson,
-  rowParser,
 } from '../orders/records.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 
 type ProjectedBill = Pick<BillRow, 'id' | 'order_id' | 'split_group_id' | 'tax_breakdown'>;
 
 export type BilledOrder = OrderWithItems & { table?: { name: string } };
-export type ReportedOrder = ParsedRow<OrderRow> & {
-  items: Omit<OrderLine, 'edit_version' | 'superseded' | 'display_order'>[];
-};
+/** For the tax figures of reports, which need neither the add-ons nor the order's own JSON decoded. */
+export type ReportedOrder = OrderRow & { items: ParsedItem<OrderItemRow>[] };
 
 /** Who holds what, for some bills and all their sibling checks. */
 interface Allocations {
@@ -53,19 +50,14 @@ export function getOrdersWithItemsForBills(bills: readonly ProjectedBill[]): Map
     orderIds,
   );
   const linesByOrder = groupBy(lines, ({ order_id }) => order_id);
-  const extras = indexBy(attachEffectiveAddons(lines.map(({ id }) => ({ id }))), ({ id }) => id);
   const allocations = readAllocations(bills);
   const factor = getTenantMinorUnitFactor();
-  const parse = rowParser();
 
   for (const bill of bills) {
     const order = orders.get(bill.order_id);
     if (!order) continue;
-    const items = project(order, linesByOrder.get(order.id) ?? [], bill, allocations, factor).map((line) => ({
-      ...parseItemJson(line),
-      addons: extras.get(line.id)?.addons ?? [],
-    }));
-    result.set(bill.id, { ...parse(order), items });
+    const items = project(order, linesByOrder.get(order.id) ?? [], bill, allocations, factor).map(parseItemJson);
+    result.set(bill.id, { ...order, items });
   }
   return result;
 }

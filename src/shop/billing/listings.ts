@@ -4,10 +4,9 @@ import { one, sql, sqlValue } from '../../db/sql.ts';
 import { utcTodayDate } from '../../db/timestamps.ts';
 import { utcDayBounds } from '../../rules/business-date.ts';
 import type { Fields } from '../../rules/fields.ts';
-import type { Major } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { findCustomer } from '../customers/records.ts';
-import { getWalletBalance } from '../customers/wallet.ts';
+import { getWalletBalance, ledgerTotal } from '../customers/wallet.ts';
 import { parseRowJson, rowParser } from '../orders/records.ts';
 import { isLoyaltyEnabled } from '../settings/loyalty.ts';
 import { getOrderWithItems } from './bill-lines.ts';
@@ -66,11 +65,10 @@ function describe(bill: BillRow) {
 
 function addBillLoyaltyFields(bill: Bill) {
   if (!bill.customer_id) return bill;
-  const points = sqlValue<Major>('SELECT TOTAL(amount) FROM loyalty_ledger WHERE bill_id = ? AND type = ?');
   return {
     ...bill,
-    points_earned: points.get(bill.id, 'credit'),
-    points_redeemed: points.get(bill.id, 'debit'),
+    points_earned: ledgerTotal(bill.id, 'credit'),
+    points_redeemed: ledgerTotal(bill.id, 'debit'),
     points_balance: isLoyaltyEnabled() ? getWalletBalance(bill.customer_id) : null,
   };
 }
