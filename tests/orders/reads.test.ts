@@ -62,6 +62,24 @@ describe('the list', () => {
     }
   });
 
+  it('keeps the unpaid view true while bills come, move and go', async () => {
+    const first = addOrder();
+    expect(await idsOf('?view=unpaid')).toEqual([first]);
+    const second = addOrder();
+    expect(await idsOf('?view=unpaid')).toEqual([second, first]);
+
+    const bill = addBill(first, { payment_status: 'paid' });
+    expect(await idsOf('?view=unpaid')).toEqual([second]);
+    sql('UPDATE bills SET order_id = ? WHERE id = ?').run(second, bill);
+    expect(await idsOf('?view=unpaid')).toEqual([first]);
+    sql('DELETE FROM bills WHERE id = ?').run(bill);
+    expect(await idsOf('?view=unpaid')).toEqual([second, first]);
+
+    addBill(first, { payment_status: null, balance: 1 });
+    addBill(second, { payment_status: 'unpaid', balance: 0 });
+    expect(await idsOf('?view=unpaid')).toEqual([first]);
+  });
+
   it('pages by time and id', async () => {
     const ids = [addOrder(), addOrder(), addOrder({ created_at: '2026-03-09 00:00:00' })];
     expect(await get('?per_page=2abc').ok()).toMatchObject({

@@ -18,17 +18,13 @@ import { batchHydrateOrders, type HydratedOrder } from './hydration.ts';
 import { type ListQuery, readPageSize, splitPage } from './paging.ts';
 import { type Condition, searchConditions } from './search.ts';
 import { completedKdsProjectionCutoff } from './status.ts';
+import { isUnpaidOrder } from './unpaid.ts';
 
 const DEFAULT_PAGE_SIZE = 50;
 const MAX_PAGE_SIZE = 500;
 const CALENDAR_DATE = /^\d{4}-\d{2}-\d{2}$/;
 
 const WITH_STATUS = `SELECT id FROM orders WHERE status IN ${JSON_LIST}`;
-
-const UNPAID = `+orders.status != 'cancelled' AND (
-  NOT EXISTS (SELECT 1 FROM bills WHERE order_id = orders.id)
-  OR EXISTS (SELECT 1 FROM bills
-             WHERE order_id = orders.id AND COALESCE(payment_status, 'unpaid') IN ('unpaid', 'partial') AND balance > 0))`;
 
 interface OrderPage {
   orders: HydratedOrder[];
@@ -71,7 +67,7 @@ function readCursor(beforeId = ''): OrderCursor | null {
  */
 function filterConditions(query: ListQuery): Condition[] {
   const conditions: Condition[] = [];
-  if (query.view === 'unpaid') conditions.push([UNPAID]);
+  if (query.view === 'unpaid') conditions.push([isUnpaidOrder()]);
   if (query.status && query.status !== 'active') {
     const statuses = query.status.split(',');
     const text = statuses.includes('completed') ? `+orders.status IN ${JSON_LIST}` : `orders.id IN (${WITH_STATUS})`;

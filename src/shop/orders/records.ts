@@ -15,7 +15,7 @@ const MAX_REPLACEMENT_CHAIN = 100;
 type ItemJsonColumn = 'variant_selection' | 'modifier_selection' | 'tax_breakdown' | 'tax_snapshot' | 'recipe_snapshot';
 type DocumentJsonColumns = { tax_breakdown?: unknown; tax_snapshot?: unknown; payment_details?: unknown };
 
-type ParsedItem<Row> = Omit<Row, ItemJsonColumn> & Record<ItemJsonColumn, unknown>;
+export type ParsedItem<Row> = Omit<Row, ItemJsonColumn> & Record<ItemJsonColumn, unknown>;
 
 /** An order or a bill with its JSON columns decoded. `charges_breakdown` stays text. */
 export type ParsedRow<Row> = Omit<Row, keyof DocumentJsonColumns> & DocumentJsonColumns;
@@ -55,13 +55,13 @@ export function findOrderCustomer({ customer_id }: Pick<OrderRow, 'customer_id'>
   return sql<CustomerRow>('SELECT * FROM customers WHERE id = ?').get(customer_id) ?? null;
 }
 
-export function loadOrderLines(orderId: number): OrderLine[] {
+export function getEffectiveOrderItems(orderId: number): OrderLine[] {
   return attachEffectiveAddons(listOrderItems(orderId).map(parseItemJson));
 }
 
 /** The order as the commands that change it answer with it. */
 export function loadOrderWithItems(orderId: number): OrderWithItems {
-  return { ...parseRowJson(requireOrder(orderId)), items: loadOrderLines(orderId) };
+  return { ...parseRowJson(requireOrder(orderId)), items: getEffectiveOrderItems(orderId) };
 }
 
 /** Text that is not JSON is passed on as it is. */

@@ -6,7 +6,7 @@ import type { Major } from '../../rules/money.ts';
 import { listLineAddons } from '../orders/addons.ts';
 import { getOrderItemEditVersion } from '../orders/audit.ts';
 import { lineTaxColumns, loadProductForTax, recalcItemTaxFromSavedSnapshot } from '../orders/line-taxes.ts';
-import { findOrderCustomer, findOrderItem, loadOrderLines, requireOrder } from '../orders/records.ts';
+import { findOrderCustomer, findOrderItem, getEffectiveOrderItems, requireOrder } from '../orders/records.ts';
 import { calculateItemTax } from '../tax/document-taxes.ts';
 import { getTenantTaxContext } from '../tax/tax-settings.ts';
 
@@ -37,5 +37,5 @@ export function lineAnswer({ id, order_id }: OrderItemRow) {
 
 /** The order's own JSON columns stay text here; those of its lines are decoded. */
 export function storedOrderAnswer(orderId: number) {
-  return { order: { ...requireOrder(orderId), items: loadOrderLines(orderId) } };
+  return { order: { ...requireOrder(orderId), items: getEffectiveOrderItems(orderId) } };
 }
