@@ -31,6 +31,10 @@ export function paperFor(
 }
 
 /** The same printer with text alone. The raster width stays, because the logo is sized by it. */
-export function nativeFallbackCapabilities(capabilities: ThermalCapabilities): ThermalCapabilities {
+function nativeFallbackCapabilities(capabilities: ThermalCapabilities): ThermalCapabilities {
   return { ...capabilities, raster: { ...capabilities.raster, enabled: false } };
+}
+
+export function nativePaper(paper: PaperOptions): PaperOptions {
+  return { ...paper, capabilities: nativeFallbackCapabilities(paper.capabilities) };
 }

@@ -1,12 +1,12 @@
 import type { PrinterRow } from '../db/rows/configuration.ts';
 import { PRINTER_TEXT_SIZES } from '../print/text/text-size.ts';
-import { stripControlCharacters } from '../print/text/tokens.ts';
 import { type Fields, isOneOf, isSafeInteger, trimmedText } from '../rules/fields.ts';
 import { refuse } from '../rules/refusal.ts';
 
 const CONNECTION_TYPES = ['network', 'usb', 'webusb'] as const;
 const PRINTER_COLUMN_WIDTHS = ['cols-32', 'cols-36', 'cols-40', 'cols-42', 'cols-44', 'cols-48'] as const;
-const MAX_NAME_LENGTH = 128;
+/** Anything but control characters. */
+const PRINTER_NAME_REGEX = /^[ -~\u0080-\uFFFF]{1,128}$/;
 
 /** Undefined where the request says nothing. */
 export type PrinterChanges = Partial<Omit<PrinterRow, 'id' | 'created_at' | 'updated_at'>>;
@@ -47,8 +47,8 @@ function validatePrinterFields(body: Fields, stored?: PrinterRow): PrinterChange
 }
 
 function readName(name: unknown): string {
-  const isValid = typeof name === 'string' && name.length <= MAX_NAME_LENGTH && stripControlCharacters(name) === name;
-  return isValid && name ? name : refuse(400, 'name must be 1-128 characters and cannot contain control characters.');
+  if (typeof name === 'string' && PRINTER_NAME_REGEX.test(name)) return name;
+  refuse(400, 'name must be 1-128 characters and cannot contain control characters.');
 }
 
 function readConnectionType(type: unknown) {

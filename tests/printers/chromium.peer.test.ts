@@ -8,7 +8,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { qrDataUrl } from '../../src/platform/qr-code.ts';
 import { openWindowSurface } from '../../src/platform/raster/window-surface.ts';
 import { renderHtmlToPdfBuffer } from '../../src/printers/html-to-pdf.ts';
-import { SurfaceRenderer } from '../../src/printers/raster/renderer.ts';
+import { ChromiumRasterRenderer } from '../../src/printers/raster/renderer.ts';
 import { listenForTest } from '../support/loopback.ts';
 import { useRegister } from '../support/register.ts';
 import { HiddenWindow, REQUEST } from './hidden-window.ts';
@@ -59,7 +59,7 @@ it("paints in a real browser on the hidden window's page", async () => {
   await page.addInitScript(
     'window.__mirelRaster = { onRequest: (take) => { window.take = take; }, sendResult: (r) => sendResult(r) }',
   );
-  const renderer = new SurfaceRenderer({ openSurface: (events) => openWindowSurface(window, ipc, events) });
+  const renderer = new ChromiumRasterRenderer({ openSurface: (events) => openWindowSurface(window, ipc, events) });
   await page.goto(window.url);
   window.bridge.onRequest((message) => void page.evaluate(`void take(${JSON.stringify(message)})`));
 

@@ -149,6 +149,26 @@ it("gives the courier the order's own address and what is left to collect", asyn
   expect(await payment()).toMatchObject({ status: 'paid', amountDue: 0 });
 });
 
+it.each([
+  ['bill', 'receipt', { warnings: [] }],
+  ['delivery-slip', 'delivery_slip', {}],
+  ['payment-ticket', 'payment_ticket', {}],
+])('answers for a %s whose printer is off with a code, a class and a reference', async (what, kind, further) => {
+  await addPrinter(shop.owner, { port: await closedPort() });
+  const order = await placeOrder(shop.owner, [line(menu.tea)]);
+  const { status, body } = await print(what, { orderId: order.id });
+  expect(status).toBe(502);
+  expect(body).toEqual({
+    error: expect.stringMatching(/^Network error: connect ECONNREFUSED/),
+    detail: body.error,
+    failure_class: 'offline',
+    code: `print.${kind}.failed`,
+    correlation_id: expect.stringMatching(/^[0-9a-f-]{36}$/),
+    stage: 'dispatch',
+    ...further,
+  });
+});
+
 describe('payment tickets', () => {
   async function ticketOrder() {
     const long = await addProduct(shop.owner, { name: 'Triple chocolate fudge brownie', price: 12.5 });

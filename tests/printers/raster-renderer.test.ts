@@ -4,7 +4,7 @@ import { openCanvasSurface } from '../../src/platform/raster/canvas-surface.ts';
 import { openWindowSurface } from '../../src/platform/raster/window-surface.ts';
 import { buildBillDocument } from '../../src/print/documents/bill.ts';
 import { billData, contextOf } from '../../src/print/documents/samples.test-support.ts';
-import { SurfaceRenderer } from '../../src/printers/raster/renderer.ts';
+import { ChromiumRasterRenderer } from '../../src/printers/raster/renderer.ts';
 import { destroySharedRasterRenderer, getSharedRasterRenderer } from '../../src/printers/raster/shared-renderer.ts';
 import { rasterizePrintDocumentForWebUsb } from '../../src/printers/raster/webusb.ts';
 import { fieldsOf } from '../../src/rules/fields.ts';
@@ -106,7 +106,7 @@ describe('the renderer', () => {
 
   it('does not wait for a canvas library that cannot load', async () => {
     const missing = () => Promise.reject(new Error('Cannot find native binding'));
-    const renderer = new SurfaceRenderer({ openSurface: (events) => openCanvasSurface(events, missing) });
+    const renderer = new ChromiumRasterRenderer({ openSurface: (events) => openCanvasSurface(events, missing) });
     expect(await renderer.render(REQUEST)).toMatchObject({
       code: 'render-failed',
       detail: 'Raster surface is unavailable',

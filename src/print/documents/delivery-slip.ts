@@ -12,7 +12,7 @@ import type { Block, DirectionalText, DocumentOf, LabelContext, SemanticLabel } 
 import { documentHead, figure, primaryWordingOf, type Wording } from './wording.ts';
 
 /** In UTF-16 code units, like every budget and truncated count of a slip. */
-export const MAX_DELIVERY_SLIP_NOTE_CHARS = 200;
+const MAX_DELIVERY_SLIP_NOTE_CHARS = 200;
 
 type AddressSource = 'order' | 'customer';
 

@@ -25,18 +25,16 @@ export const CURRENCY_ASCII_MAP: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** Longest sign first, so that "E£" wins over "£". */
-const CURRENCY_TOKEN_PATTERN = new RegExp(
-  [...CURRENCY_ASCII_MAP.keys()]
-    .sort((a, b) => b.length - a.length)
-    .map((sign) => sign.replace('.', '\\.'))
-    .join('|'),
-  'g',
-);
+const CURRENCY_TOKEN_PATTERN = [...CURRENCY_ASCII_MAP.keys()]
+  .sort((a, b) => b.length - a.length)
+  .map((sign) => sign.replace('.', '\\.'))
+  .join('|');
+const CURRENCY_TOKEN_RE = new RegExp(CURRENCY_TOKEN_PATTERN, 'g');
 
 export function normalizeCurrencyToAscii(text: string): string {
-  return text.replace(CURRENCY_TOKEN_PATTERN, (sign) => CURRENCY_ASCII_MAP.get(sign) ?? sign);
+  return text.replace(CURRENCY_TOKEN_RE, (sign) => CURRENCY_ASCII_MAP.get(sign) ?? sign);
 }
 
 export function withoutCurrencySigns(text: string): string {
-  return text.replace(CURRENCY_TOKEN_PATTERN, '');
+  return text.replace(CURRENCY_TOKEN_RE, '');
 }

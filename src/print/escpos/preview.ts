@@ -10,13 +10,17 @@ const THERMAL_CODE_PAGE_BY_ID = new Map([
 
 const CARRIAGE_RETURN = 0x0d;
 
+function decodeThermalPreviewBytes(run: readonly number[], codePage: string): string {
+  return iconv.decode(Buffer.from(run), codePage, { stripBOM: false });
+}
+
 /** Reads the encoder's bytes back as plain text for the screen: the lines stay; styles, cuts and images go. */
 export function escPosToText(bytes: Uint8Array): string {
   let text = '';
   let run: number[] = [];
   let codePage = 'utf8';
   const flush = (lineFeeds = 0) => {
-    text += iconv.decode(Buffer.from(run), codePage, { stripBOM: false }) + '\n'.repeat(lineFeeds);
+    text += decodeThermalPreviewBytes(run, codePage) + '\n'.repeat(lineFeeds);
     run = [];
   };
   const word = (at: number) => (bytes[at] ?? 0) + (bytes[at + 1] ?? 0) * 256;

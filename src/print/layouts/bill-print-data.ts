@@ -6,7 +6,15 @@ import type { PrintBill, PrintBusiness, PrintData, PrintOrderLine, PrintPayment 
 import { optionalPaymentAmount } from '../documents/payments.ts';
 import { refundSnapshotsFromLines } from '../documents/refunds.ts';
 import { figure } from '../documents/wording.ts';
-import { itemHeading, parsed, receiptItems, recordsOf, type StoredRecord, textOf } from './order-records.ts';
+import {
+  itemHeading,
+  parseAddons,
+  parsed,
+  receiptItems,
+  recordsOf,
+  type StoredRecord,
+  textOf,
+} from './order-records.ts';
 
 const onlyText = (value: unknown) => (typeof value === 'string' ? value : '');
 
@@ -57,10 +65,7 @@ function orderLine(item: Fields): PrintOrderLine {
     quantity,
     unitPrice: figure(item.unit_price ?? item.price),
     total: figure(item.total),
-    addons: recordsOf(item.addons).map((addon) => {
-      const each = (typeof addon.quantity === 'number' && addon.quantity) || 1;
-      return { name: textOf(addon.name), price: figure(addon.price) * each * quantity, quantity: each };
-    }),
+    addons: parseAddons(item.addons).map((addon) => ({ ...addon, price: addon.price * addon.quantity * quantity })),
     specialInstructions: textOf(item.special_instructions),
   };
 }

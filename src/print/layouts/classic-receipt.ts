@@ -17,7 +17,7 @@ import { printLabel } from '../labels/catalogue.ts';
 import { DEFAULT_RASTER_MAX_BAND_HEIGHT, encodeGsV0Band } from '../raster/bands.ts';
 import { getLogoRasterBands } from '../raster/logo.ts';
 import { bold, centered, doubleHeight, doubleWidth, fontB, rawBytesLine } from '../text/tokens.ts';
-import { centeredWrappedLines, type Paper, ruleOf, truncateShapedLine, wrappedLines } from './fitting.ts';
+import { type Paper, ruleOf, truncateShapedLine, unstyled } from './fitting.ts';
 import {
   amountRow,
   bannerRows,
@@ -36,8 +36,8 @@ import {
   summaryRow,
   taxRows,
 } from './receipt-rows.ts';
-import { present, type Row, rowOf, type Section, type Sheet, sheetOf } from './sheet.ts';
-import { labelled, labelOf, poweredByFooter, printed, tableText } from './wording.ts';
+import { present, type Row, rowOf, type Section, type Sheet, sheetOf, wrappedRow } from './sheet.ts';
+import { appendPoweredByFooter, labelled, labelOf, printed, tableText } from './wording.ts';
 
 const PARTS = ['pre', 'main', 'post'] as const;
 type ClassicSegment = Partial<Record<(typeof PARTS)[number], Section[]>>;
@@ -57,7 +57,8 @@ export function renderBillDocumentToClassicLines(document: PrintDocument, option
   const sections = isCanonical(document)
     ? CANONICAL_LAYOUT.flatMap(([kind, part]) => segments.get(kind)?.[part] ?? [])
     : [...segments.values()].flatMap((segment) => PARTS.flatMap((part) => segment[part] ?? []));
-  return sheetOf([...sections, ...poweredByFooter(receipt.columns)]);
+  appendPoweredByFooter(sections, receipt.columns);
+  return sheetOf(sections);
 }
 
 function isCanonical({ blocks }: PrintDocument): boolean {
@@ -97,15 +98,14 @@ function segmentOf(block: PrintDocumentBlock, document: PrintDocument, receipt: 
       return {
         pre: text(bannerRows(block, receipt)),
         main: text(thankYouRows(block, receipt)),
-        post: text(present(block.footerNote && centeredWrappedRow(printed(block.footerNote), receipt))),
+        post: text(present(block.footerNote && wrappedRow(printed(block.footerNote), receipt, centered))),
       };
   }
 }
 
-const centeredWrappedRow = (text: string, paper: Paper) => rowOf(text, centeredWrappedLines(text, paper));
 const underRule = (rows: Row[], paper: Paper) => (rows.length > 0 ? [rowOf(ruleOf(paper)), ...rows] : []);
 
-function shapedRow(text: string, paper: Paper, style = (line: string) => line): Row {
+function shapedRow(text: string, paper: Paper, style = unstyled): Row {
   return rowOf(text, centered(style(truncateShapedLine(text, paper))));
 }
 
@@ -127,7 +127,7 @@ function mastheadRows({ logoRaster, name }: BusinessHeaderBlock, paper: Paper): 
 function contactRows(block: BusinessHeaderBlock, paper: Paper): Row[] {
   const facts = present(...contactFacts(block), block.instagramHandle && printed(block.instagramHandle));
   return underRule(
-    facts.map((fact) => centeredWrappedRow(fact, paper)),
+    facts.map((fact) => wrappedRow(fact, paper, centered)),
     paper,
   );
 }
@@ -139,7 +139,7 @@ function customerRows(block: CustomerBlock, receipt: Receipt): Row[] {
     block.heading && shapedRow(labelOf(block.heading), receipt, bold),
     block.name && shapedRow(printed(block.name), receipt, fontB),
     phone !== null && rowOf(phone, centered(phone)),
-    address !== null && rowOf(address, wrappedLines(address, receipt)),
+    address !== null && wrappedRow(address, receipt),
   );
 }
 

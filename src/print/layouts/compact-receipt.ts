@@ -10,15 +10,7 @@ import type {
 } from '../documents/bill-document.ts';
 import { type DirectionalText, getBlock } from '../documents/values.ts';
 import { bold, centered } from '../text/tokens.ts';
-import {
-  barOf,
-  centeredWrappedLines,
-  normalizeText,
-  type Paper,
-  ruleOf,
-  truncateShapedLine,
-  wrappedLines,
-} from './fitting.ts';
+import { barOf, normalizeText, type Paper, ruleOf, truncateShapedLine } from './fitting.ts';
 import {
   amountRow,
   bannerRows,
@@ -35,8 +27,8 @@ import {
   subtotalRows,
   taxRows,
 } from './receipt-rows.ts';
-import { present, type Row, rowOf, type Section, type Sheet, sheetOf } from './sheet.ts';
-import { labelled, labelOf, poweredByFooter, printed, tableText } from './wording.ts';
+import { present, type Row, rowOf, type Section, type Sheet, sheetOf, wrappedRow } from './sheet.ts';
+import { appendPoweredByFooter, labelled, labelOf, printed, tableText } from './wording.ts';
 
 export function renderBillDocumentToCompactLines(document: PrintDocument, options: ReceiptRenderOptions): Sheet {
   const receipt = receiptOf(options);
@@ -51,29 +43,27 @@ export function renderBillDocumentToCompactLines(document: PrintDocument, option
   const bar = barOf(receipt);
   const rule = ruleOf(receipt);
   const paid = payments ? paymentRows(payments, receipt) : [];
-  return sheetOf(
-    present<Section>(
-      message && { groupId: 'message', rows: bannerRows(message, receipt) },
-      header?.name && { groupId: 'business-header', rows: [storeNameRow(header.name, receipt)] },
-      bar,
-      meta && { groupId: 'document-meta', rows: metaRows(meta, receipt) },
-      customer && { groupId: 'customer', rows: customerRows(customer, receipt) },
-      rule,
-      ...(items ? itemSections(items, receipt) : []),
-      rule,
-      totals && { groupId: 'totals', rows: totalsRows(totals, taxLines, receipt), financial: true },
-      paid.length > 0 && { groupId: 'payments', rows: [rowOf(rule), ...paid], financial: true },
-      bar,
-      header && { groupId: 'business-header', rows: contactFacts(header).map((fact) => wrappedRow(fact, receipt)) },
-      message && { groupId: 'message', rows: farewellRows(message, receipt) },
-      ...poweredByFooter(receipt.columns),
-    ),
+  const sections = present<Section>(
+    message && { groupId: 'message', rows: bannerRows(message, receipt) },
+    header?.name && { groupId: 'business-header', rows: [storeNameRow(header.name, receipt)] },
+    bar,
+    meta && { groupId: 'document-meta', rows: metaRows(meta, receipt) },
+    customer && { groupId: 'customer', rows: customerRows(customer, receipt) },
+    rule,
+    ...(items ? itemSections(items, receipt) : []),
+    rule,
+    totals && { groupId: 'totals', rows: totalsRows(totals, taxLines, receipt), financial: true },
+    paid.length > 0 && { groupId: 'payments', rows: [rowOf(rule), ...paid], financial: true },
+    bar,
+    header && { groupId: 'business-header', rows: contactFacts(header).map((fact) => wrappedRow(fact, receipt)) },
+    message && { groupId: 'message', rows: farewellRows(message, receipt) },
   );
+  appendPoweredByFooter(sections, receipt.columns);
+  return sheetOf(sections);
 }
 
 const plainRow = (text: string, paper: Paper) => rowOf(text, normalizeText(text, paper.capabilities));
 const shapedRow = (text: string, paper: Paper) => rowOf(text, truncateShapedLine(text, paper));
-const wrappedRow = (text: string, paper: Paper) => rowOf(text, wrappedLines(text, paper));
 
 function storeNameRow(name: DirectionalText, paper: Paper): Row {
   return rowOf(printed(name), `{STORE_NAME}${centered(bold(truncateShapedLine(printed(name), paper)))}`);
@@ -110,6 +100,6 @@ function totalsRows(totals: TotalsBlock, taxLines: readonly TaxLine[], receipt: 
 }
 
 function farewellRows({ footerNote, thankYou }: MessageBlock, paper: Paper): Row[] {
-  if (footerNote) return [rowOf(printed(footerNote), centeredWrappedLines(printed(footerNote), paper))];
+  if (footerNote) return [wrappedRow(printed(footerNote), paper, centered)];
   return present(thankYou && centeredRow(labelOf(thankYou), paper));
 }

@@ -1,8 +1,8 @@
 import { getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
 import { type Fields, fieldsOf, isList, toNumber, trimmedText } from '../../rules/fields.ts';
 import { formatMoney } from '../../rules/formats.ts';
-import type { LocalePreferences } from '../../rules/locale-preferences.ts';
 import { isTerminalItemStatus } from '../../rules/item-statuses.ts';
+import type { LocalePreferences } from '../../rules/locale-preferences.ts';
 import { resolveDeliverySlipPaymentSummary, sanitizeDeliverySlipPaymentMethod } from '../documents/delivery-payment.ts';
 import {
   clampDeliverySlipText,

@@ -7,21 +7,33 @@ import {
   type DeliverySlipNotesBlock,
   type DeliverySlipPaymentBlock,
 } from '../documents/delivery-slip.ts';
+import type { TicketRow } from '../documents/ticket-lines.ts';
 import { type DirectionalText, getBlock, type SemanticLabel } from '../documents/values.ts';
 import { printLabel } from '../labels/catalogue.ts';
 import { fillPlaceholders } from '../labels/placeholders.ts';
+import { wrapToDisplayCells } from '../text/display-cells.ts';
 import { bold, centered, fontB } from '../text/tokens.ts';
 import {
   buildDeliverySlipPrintData,
   type DeliverySlipContact,
   type DeliverySlipDataOptions,
 } from './delivery-slip-data.ts';
-import { barOf, type Paper, ruleOf, truncateShapedLine, wrappedLines } from './fitting.ts';
+import {
+  barOf,
+  isRasterBound,
+  keepingAmountsWhole,
+  normalizeText,
+  type Paper,
+  ruleOf,
+  truncateShapedLine,
+  withAmountBlanks,
+} from './fitting.ts';
 import type { StoredRecord } from './order-records.ts';
 import { labelContext } from './print-context.ts';
 import {
   type EncodingOptions,
   encodeSheet,
+  type Group,
   type LayoutPipelineResult,
   present,
   type Row,
@@ -30,13 +42,14 @@ import {
   type Section,
   type Sheet,
   sheetOf,
+  wrappedRow,
 } from './sheet.ts';
 import {
+  kotItemLines,
   orderNumberRow,
   orderTypeRow,
   type TicketRenderOptions,
   thermalSafeText,
-  ticketItemRows,
   timeRow,
   titleRows,
 } from './ticket-rows.ts';
@@ -68,15 +81,15 @@ function renderDeliverySlipDocumentToLines(document: DeliverySlipDocument, optio
   const items = getBlock(document, 'delivery-slip-items')?.rows ?? [];
   return sheetOf(
     present<Section>(
-      header && { groupId: header.kind, rows: headerRows(header, options) },
+      header && { groupId: header.kind, rows: slipHeaderLines(header, options) },
       barOf(options),
       '',
-      contact && { groupId: contact.kind, rows: contactRows(contact, options) },
-      notes && { groupId: notes.kind, rows: noteRows(notes, options) },
-      ...(payment ? paymentSections(payment, options) : []),
+      contact && { groupId: contact.kind, rows: slipContactLines(contact, options) },
+      notes && { groupId: notes.kind, rows: slipNoteLines(notes, options) },
+      ...(payment ? ['', paymentGroup(payment, options), ruleOf(options)] : []),
       ...items.map((item, index) => ({
         groupId: `delivery-slip-items-row-${index}`,
-        rows: ticketItemRows(item, bold, options),
+        rows: slipItemLines(item, options),
       })),
       '',
       barOf(options),
@@ -84,7 +97,7 @@ function renderDeliverySlipDocumentToLines(document: DeliverySlipDocument, optio
   );
 }
 
-function headerRows(header: DeliverySlipHeaderBlock, options: TicketRenderOptions): Row[] {
+function slipHeaderLines(header: DeliverySlipHeaderBlock, options: TicketRenderOptions): Row[] {
   return present(
     ...titleRows(header.banner, 'DELIVERY SLIP', options),
     orderNumberRow(header, options),
@@ -92,8 +105,6 @@ function headerRows(header: DeliverySlipHeaderBlock, options: TicketRenderOption
     timeRow(header, options),
   );
 }
-
-const wrappedRow = (text: string, paper: Paper) => rowOf(text, wrappedLines(text, paper));
 
 /** A text that had a budget, followed by a count of what did not fit it. */
 function clampedRows(
@@ -109,7 +120,7 @@ function clampedRows(
   return texts.map((text) => wrappedRow(text, options));
 }
 
-function contactRows(contact: DeliverySlipContactBlock, options: TicketRenderOptions): Row[] {
+function slipContactLines(contact: DeliverySlipContactBlock, options: TicketRenderOptions): Row[] {
   const { name, phone, address, addressLabel, addressTruncatedChars } = contact;
   return present(
     name && rowOf(printed(name), centered(fontB(truncateShapedLine(printed(name), options)))),
@@ -121,7 +132,7 @@ function contactRows(contact: DeliverySlipContactBlock, options: TicketRenderOpt
   );
 }
 
-function noteRows(notes: DeliverySlipNotesBlock, options: TicketRenderOptions): Row[] {
+function slipNoteLines(notes: DeliverySlipNotesBlock, options: TicketRenderOptions): Row[] {
   const { deliveryNote, deliveryNoteLabel, deliveryNoteTruncatedChars } = notes;
   return [
     { label: deliveryNoteLabel, english: 'Delivery note: ', text: deliveryNote, cut: deliveryNoteTruncatedChars },
@@ -144,10 +155,23 @@ function paymentSummary(payment: DeliverySlipPaymentBlock, options: TicketRender
   return `${status}: ${method && `${method} `}(${total}: ${amount})`;
 }
 
-function paymentSections(payment: DeliverySlipPaymentBlock, options: TicketRenderOptions): Section[] {
-  const [first = '', ...rest] = wrappedLines(paymentSummary(payment, options), options);
-  const details =
-    payment.status !== 'unpaid' && payment.detailsText ? wrappedLines(payment.detailsText.text, options) : [];
-  const rows = [bold(first), ...rest, ...details].map((line) => ({ ...rowFromLine(line), money: true }));
-  return ['', { groupId: payment.kind, rows, financial: true }, ruleOf(options)];
+function wrapMoneyText(text: string, { columns, capabilities }: Paper): string[] {
+  if (isRasterBound(text, capabilities)) return [text];
+  return wrapToDisplayCells(keepingAmountsWhole(normalizeText(text, capabilities)), columns).map(withAmountBlanks);
+}
+
+function slipPaymentLines(payment: DeliverySlipPaymentBlock, options: TicketRenderOptions): string[] {
+  const [first = '', ...rest] = wrapMoneyText(paymentSummary(payment, options), options);
+  const details = payment.status !== 'unpaid' && payment.detailsText;
+  return [bold(first), ...rest, ...(details ? wrapMoneyText(details.text, options) : [])];
+}
+
+function paymentGroup(payment: DeliverySlipPaymentBlock, options: TicketRenderOptions): Group {
+  const rows = slipPaymentLines(payment, options).map((line) => ({ ...rowFromLine(line), money: true }));
+  return { groupId: payment.kind, rows, financial: true };
+}
+
+/** As on a kitchen ticket, but at normal height. */
+function slipItemLines(item: TicketRow, paper: Paper): Row[] {
+  return kotItemLines(item, bold, paper);
 }

@@ -19,6 +19,12 @@ export interface Paper {
   arabicShaping?: boolean;
 }
 
+const DIGIT_GROUP_BLANK = /(?<=\d)\s(?=\d{3}(?!\d))/g;
+/** One cell wide like the blank that it stands for, and no white space. */
+const UNBREAKABLE = '\uE000';
+
+export const unstyled = (line: string) => line;
+
 export function isRasterBound(text: string, capabilities: ThermalCapabilities | undefined): boolean {
   return capabilities?.raster.enabled === true && !isThermalTextRepresentable(text, capabilities);
 }
@@ -46,13 +52,23 @@ export function truncateShapedLine(text: string, paper: Paper, length = paper.co
   return shaped ? truncate(normalized, Math.max(1, length), paper.capabilities) : normalized;
 }
 
-export function wrappedLines(text: string, paper: Paper, width = paper.columns): string[] {
-  const { capabilities } = paper;
-  return isRasterBound(text, capabilities) ? [text] : wrapToDisplayCells(normalizeText(text, capabilities), width);
+export function pushWrapped(lines: string[], text: string, { columns, capabilities }: Paper, style = unstyled): void {
+  const whole = isRasterBound(text, capabilities);
+  lines.push(...(whole ? [text] : wrapToDisplayCells(normalizeText(text, capabilities), columns)).map(style));
 }
 
-export function centeredWrappedLines(text: string, paper: Paper): string[] {
-  return wrappedLines(text, paper).map(centered);
+export function pushCenteredWrapped(lines: string[], text: string, paper: Paper): void {
+  pushWrapped(lines, text, paper, centered);
+}
+
+/** Keeps a wrap from breaking "1 212,50" at its blank, which would leave two other amounts on the paper. */
+export function keepingAmountsWhole(text: string): string {
+  return text.replace(DIGIT_GROUP_BLANK, UNBREAKABLE);
+}
+
+/** Undoes `keepingAmountsWhole`, once the text is wrapped. */
+export function withAmountBlanks(line: string): string {
+  return line.replaceAll(UNBREAKABLE, ' ');
 }
 
 /** Always leaves at least one blank before the text. */

@@ -9,7 +9,7 @@ import {
 } from '../documents/kitchen-ticket.ts';
 import { getBlock } from '../documents/values.ts';
 import { bold, doubleHeight } from '../text/tokens.ts';
-import { barOf, type Paper, wrappedLines } from './fitting.ts';
+import { barOf, type Paper } from './fitting.ts';
 import { recordsOf, type StoredRecord, textOf, ticketLine } from './order-records.ts';
 import { labelContext } from './print-context.ts';
 import {
@@ -22,14 +22,15 @@ import {
   rowOf,
   type Sheet,
   sheetOf,
+  wrappedRow,
 } from './sheet.ts';
 import {
   factRow,
+  kotItemLines,
   orderNumberRow,
   orderTypeRow,
   type TicketRenderOptions,
   thermalSafeText,
-  ticketItemRows,
   timeRow,
   titleRows,
 } from './ticket-rows.ts';
@@ -51,11 +52,11 @@ export function renderKotDocumentToLines(document: KotDocument, options: TicketR
   const header = getBlock(document, 'kot-header');
   const items = (getBlock(document, 'kot-items')?.rows ?? []).map((item, index) => ({
     groupId: `kot-items-row-${index}`,
-    rows: ticketItemRows(item, prominent, options),
+    rows: kotItemLines(item, prominent, options),
   }));
   const bar = barOf(options);
   return sheetOf([
-    { groupId: 'kot-header', rows: header ? headerRows(header, options) : [] },
+    { groupId: 'kot-header', rows: header ? kotHeaderLines(header, options) : [] },
     bar,
     '',
     ...items,
@@ -83,7 +84,7 @@ function buildKotPrintData(storedOrder: StoredRecord, items: readonly object[], 
   };
 }
 
-function headerRows(header: KotHeaderBlock, options: TicketRenderOptions): Row[] {
+function kotHeaderLines(header: KotHeaderBlock, options: TicketRenderOptions): Row[] {
   const { stationLabel, stationName, table, orderType, customer } = header;
   return present(
     ...titleRows(header.banner, 'KITCHEN ORDER TICKET', options),
@@ -100,6 +101,6 @@ function headerRows(header: KotHeaderBlock, options: TicketRenderOptions): Row[]
 function noteRows({ orderNotes }: KotHeaderBlock, paper: Paper): Row[] {
   if (!orderNotes) return [];
   const note = `${thermalSafeText(labelOf(orderNotes.label), 'Note', paper)}: ${printed(orderNotes.text)}`;
-  const lines = wrappedLines(note, paper, paper.columns - 6);
+  const { lines } = wrappedRow(note, { ...paper, columns: paper.columns - 6 });
   return [rowOf(''), ...lines.map((line, i) => rowFromLine(prominent((i === 0 ? '!! ' : '   ') + line)))];
 }

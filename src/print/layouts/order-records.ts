@@ -41,14 +41,27 @@ export function receiptItems(order: Fields): Fields[] {
   return recordsOf(order.items).filter((item) => !isExcludedFromBillReceipt(item.status));
 }
 
+/** An order line's add-ons as receipts show them. `price` is that of one. */
+export function parseAddons(stored: unknown) {
+  return recordsOf(stored).map(({ name, price, quantity }) => ({
+    name: textOf(name),
+    price: figure(price),
+    quantity: (typeof quantity === 'number' && quantity) || 1,
+  }));
+}
+
+function parseKotAddons(stored: unknown): TicketLine['addons'] {
+  return recordsOf(parsed(stored)).flatMap(({ name, quantity }) =>
+    typeof name === 'string' ? [{ name, ...(isFiniteNumber(quantity) && quantity > 0 && { quantity }) }] : [],
+  );
+}
+
 /** An order line as kitchen tickets and delivery slips show it. */
 export function ticketLine(item: Fields): TicketLine {
   return {
     productName: itemHeading(item),
     quantity: figure(item.quantity),
-    addons: recordsOf(parsed(item.addons)).flatMap(({ name, quantity }) =>
-      typeof name === 'string' ? [{ name, ...(isFiniteNumber(quantity) && quantity > 0 && { quantity }) }] : [],
-    ),
+    addons: parseKotAddons(item.addons),
     specialInstructions: textOf(item.special_instructions),
   };
 }

@@ -42,9 +42,13 @@ export function lineLimit({ maxLines }: Fields): number | undefined {
   return typeof maxLines === 'number' ? cellCount(maxLines) : undefined;
 }
 
+function isPluginFinancialColumn({ key }: { key?: unknown }): boolean {
+  return isOneOf(PLUGIN_FINANCIAL_COLUMN_KEYS, key);
+}
+
 /** Item columns hold text that may wrap; every other column is treated as money, which never does. */
 export function isPluginItemColumn({ key, wrap }: { key?: unknown; wrap?: unknown }): boolean {
-  return !isOneOf(PLUGIN_FINANCIAL_COLUMN_KEYS, key) && (wrap === true || key === 'item');
+  return !isPluginFinancialColumn({ key }) && (wrap === true || key === 'item');
 }
 
 export function pluginLineGap(lineItems: unknown): number {
@@ -68,7 +72,7 @@ function resolveColumn(declared: Fields, paper: Paper): PackColumn[] {
   const { key, label, align } = declared;
   const width = cellCount(declared.width);
   if (typeof key !== 'string' || !key || !width) return [];
-  const financial = PLUGIN_FINANCIAL_COLUMN_KEYS.includes(key);
+  const financial = isPluginFinancialColumn(declared);
   return [
     {
       key,

@@ -34,16 +34,22 @@ const SHRINK_RULES: readonly [gives: (column: Fields) => boolean, minimum: numbe
   [() => true, 1],
 ];
 
+/** Narrowest first. */
+function collectTemplateWidthProfiles(payload: Fields): TemplateWidthProfile[] {
+  return recordsOf(payload.widthProfiles)
+    .map((profile) => ({ columns: cellCount(profile.columns) ?? 0, layout: fieldsOf(profile.layout) }))
+    .filter(({ columns }) => columns >= 32 && columns <= 48)
+    .sort((a, b) => a.columns - b.columns);
+}
+
 /** The widest profile that fits the paper. A wider one is never squeezed: the default columns print instead. */
 function selectTemplateWidthProfile(
   payload: Fields,
   physicalColumns: number,
   warnings: PrintWarning[],
 ): TemplateWidthProfile {
-  const [widest] = recordsOf(payload.widthProfiles)
-    .map((profile) => ({ columns: cellCount(profile.columns) ?? 0, layout: fieldsOf(profile.layout) }))
-    .filter(({ columns }) => columns >= 32 && columns <= Math.min(48, physicalColumns))
-    .sort((a, b) => b.columns - a.columns);
+  const fitting = collectTemplateWidthProfiles(payload).filter(({ columns }) => columns <= physicalColumns);
+  const widest = fitting.find(({ columns }) => columns === fitting.at(-1)?.columns);
   if (widest) return widest;
   warnings.push({
     field: 'bill_template_width',

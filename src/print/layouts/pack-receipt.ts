@@ -21,12 +21,13 @@ import type { PrintWarning } from '../text/warnings.ts';
 import { billTaxComponents, parsePaymentDetails } from './bill-print-data.ts';
 import {
   barOf,
-  centeredWrappedLines,
   normalizeText,
+  pushCenteredWrapped,
+  pushWrapped,
   ruleOf,
   truncate,
   truncateShapedLine,
-  wrappedLines,
+  unstyled,
 } from './fitting.ts';
 import {
   addonLabel,
@@ -37,7 +38,7 @@ import {
   rateToken,
 } from './money-rows.ts';
 import { moneyFormat } from './money-text.ts';
-import { receiptItems, recordsOf, type StoredRecord, textOf } from './order-records.ts';
+import { parseAddons, receiptItems, recordsOf, type StoredRecord, textOf } from './order-records.ts';
 import { packText, pluginDetailLines, pluginItemHeader } from './pack-columns.ts';
 import { selectTemplateRenderProfile } from './pack-profiles.ts';
 import { type PackReceipt, pluginItemLayout, pluginItemRows, pluginSummaryRow } from './pack-rows.ts';
@@ -45,7 +46,7 @@ import { buildBillPrintContext } from './print-context.ts';
 import { summaryLayout, VALUE_CELLS } from './receipt-rows.ts';
 import { type EncodingOptions, type Group, present, type Section, type Sheet, sheetOf } from './sheet.ts';
 import { dateText, type TimeOptions, timeText } from './time-text.ts';
-import { formatTableLabel, poweredByFooter, resolvePaymentMethodLabel } from './wording.ts';
+import { appendPoweredByFooter, formatTableLabel, resolvePaymentMethodLabel } from './wording.ts';
 
 export interface PackTemplateRow {
   template_id: string;
@@ -74,11 +75,16 @@ interface Job extends PackReceipt, TimeOptions, Omit<PackReceiptOptions, 'langua
   hasTax: boolean;
 }
 
-/** The bill's column for each charge row, and the id under which the charge engine may itemise the same charge. */
-const CHARGE_ROWS = {
-  serviceCharge: { column: 'service_charge', chargeId: 'service_charge' },
-  deliveryCharge: { column: 'delivery_charge', chargeId: 'deliveryCharge' },
-  packagingCharge: { column: 'packaging_charge', chargeId: 'packaging_charge' },
+const CHARGE_ROW_COLUMNS = {
+  serviceCharge: 'service_charge',
+  deliveryCharge: 'delivery_charge',
+  packagingCharge: 'packaging_charge',
+};
+
+/** The ids under which the charge engine may itemise the same charge. Any other row goes by its own name. */
+const TEMPLATE_ROW_TO_CHARGE_ID: Readonly<Record<string, string>> = {
+  serviceCharge: 'service_charge',
+  packagingCharge: 'packaging_charge',
 };
 
 export function pluginReceiptLines(
@@ -153,12 +159,7 @@ function moneyRun(lines: string[], layout: RasterLineLayout | undefined): Group 
   return { groupId: 'pack-financial-', financial: 'rows', rows: printedRows.map((row) => ({ ...row, money: true })) };
 }
 
-function amountRun(
-  { columns, capabilities }: Job,
-  label: string,
-  value: string,
-  style = (line: string) => line,
-): Group {
+function amountRun({ columns, capabilities }: Job, label: string, value: string, style = unstyled): Group {
   return moneyRun(financialRows(label, value, columns, capabilities).map(style), summaryLayout(label, value));
 }
 
@@ -202,7 +203,7 @@ function orderLines(job: Job): string[] {
   const address = textOf(order.delivery_address).trim();
   const customer = shown(job, 'customer_name');
   const phone = shown(job, 'customer_phone');
-  return present(
+  const lines = present(
     plain(job, `${printLabel(language, 'print.invoiceNumber')} ${textOf(job.bill.bill_number || order.order_number)}`),
     plain(job, fact(job, 'receipt.date', dateText(createdAt, job))),
     plain(job, fact(job, 'print.time', timeText(createdAt, job))),
@@ -210,8 +211,9 @@ function orderLines(job: Job): string[] {
     address !== '' && plain(job, printLabel(language, 'print.customerDetails')),
     customer && truncateShapedLine(fact(job, 'pos.customer', customer), job),
     phone && plain(job, fact(job, 'print.numberShort', phone)),
-    ...(address ? wrappedLines(fact(job, 'print.deliverySlip.address', address), job) : []),
   );
+  if (address) pushWrapped(lines, fact(job, 'print.deliverySlip.address', address), job);
+  return lines;
 }
 
 function itemSections(job: Job): Section[] {
@@ -219,11 +221,7 @@ function itemSections(job: Job): Section[] {
   const items = receiptItems(job.order).map((item) => ({
     item,
     amount: figure(item.total),
-    addons: recordsOf(item.addons).map(({ name, price, quantity }) => ({
-      name: safePrinterText(textOf(name)),
-      price: figure(price),
-      quantity: typeof quantity === 'number' ? quantity : 1,
-    })),
+    addons: parseAddons(item.addons).map((addon) => ({ ...addon, name: safePrinterText(addon.name) })),
   }));
   const grid = itemGrid(items, job);
   const wrap = (text: string) => wrapToDisplayCells(plain(job, text), job.columns);
@@ -269,8 +267,8 @@ function taxRuns(job: Job): Group[] {
 function chargeRuns(job: Job): Group[] {
   const itemised = receiptChargeLines(job.bill.charges_breakdown);
   const declared = declaredTemplateChargeRows(fieldsOf(job.payload.totals).chargeRows).flatMap((row) => {
-    const { column, chargeId } = CHARGE_ROWS[row];
-    const amount = figure(job.bill[column]);
+    const chargeId = TEMPLATE_ROW_TO_CHARGE_ID[row] ?? row;
+    const amount = figure(job.bill[CHARGE_ROW_COLUMNS[row]]);
     return amount === 0 || itemised.some(({ id }) => id === chargeId) ? [] : labelledRun(job, row, amount);
   });
   return [...declared, ...itemised.map(({ name, amount }) => amountRun(job, safePrinterText(name), job.money(amount)))];
@@ -324,11 +322,10 @@ function footLines(job: Job): string[] {
     taxRegistrationFact(job),
   );
   const note = footer.useConfiguredFooterNote !== false && textOf(job.business.footer_note);
-  return [
-    ...facts.flatMap((text) => wrappedLines(text, job)),
-    ...(note
-      ? centeredWrappedLines(safePrinterText(note), job)
-      : [centered(templateLabel(job, 'footerThanks', job.columns, footer.defaultMessage))]),
-    ...(footer.includePoweredByQuarrin === false ? [] : poweredByFooter(job.columns)),
-  ];
+  const lines: string[] = [];
+  for (const text of facts) pushWrapped(lines, text, job);
+  if (note) pushCenteredWrapped(lines, safePrinterText(note), job);
+  else lines.push(centered(templateLabel(job, 'footerThanks', job.columns, footer.defaultMessage)));
+  if (footer.includePoweredByQuarrin !== false) appendPoweredByFooter(lines, job.columns);
+  return lines;
 }

@@ -86,22 +86,20 @@ export function amountRow({ label, amount }: LabelledAmount, receipt: Receipt, s
 
 const inBold = (row: Row): Row => ({ ...row, lines: row.lines.map(bold) });
 
-function banner(label: SemanticLabel, { columns, capabilities }: Paper): Row[] {
+function classicBannerLines(label: SemanticLabel, { columns, capabilities }: Paper): string[] {
   const framed = mapLabel(label, (text) => `** ${normalizeText(safePrinterText(text), capabilities)} **`);
   const unit = layoutStyledUnit(
     { field: 'reprint banner', label: framed, widthMultiplier: 2 },
     { logicalColumns: columns },
   );
-  return unit.lines.map((line) =>
-    rowFromLine(centered(bold(doubleHeight(unit.widthMultiplier === 2 ? doubleWidth(line) : line)))),
-  );
+  return unit.lines.map((line) => centered(bold(doubleHeight(unit.widthMultiplier === 2 ? doubleWidth(line) : line))));
 }
 
 export function bannerRows({ reprintBanner, onlineOrderBanner: online }: MessageBlock, paper: Paper): Row[] {
   const platform = online ? printed(online.platform) : '';
   const orderId = online ? printed(online.externalOrderId) : '';
   return [
-    ...present(reprintBanner, online?.label).flatMap((label) => banner(label, paper)),
+    ...present(reprintBanner, online?.label).flatMap((label) => classicBannerLines(label, paper).map(rowFromLine)),
     ...present(platform !== '' && platform, orderId !== '' && `#${orderId}`).map((text) => centeredRow(text, paper)),
   ];
 }
@@ -156,15 +154,19 @@ function noteRow(label: SemanticLabel, note: string, { columns, capabilities }: 
   return rowOf(line(note), normalizeText(line(truncate(note, columns - 8, capabilities)), capabilities));
 }
 
+function classicItemHeader({ item, quantity, amount }: ItemTableBlock['header'], grid: ItemGrid): Row {
+  const labels = { item: labelOf(item), quantity: labelOf(quantity), amount: labelOf(amount) };
+  return rowOf(Object.values(labels).join(' '), itemTableHeaderRow(labels, grid));
+}
+
 /** The header row, and one group for each item with its add-ons and note. */
 export function itemTable(
   { header, noteLabel, rows }: ItemTableBlock,
   receipt: Receipt,
 ): { header: Row; items: Group[] } {
   const grid = itemGrid(rows, receipt);
-  const labels = { item: labelOf(header.item), quantity: labelOf(header.quantity), amount: labelOf(header.amount) };
   return {
-    header: rowOf(Object.values(labels).join(' '), itemTableHeaderRow(labels, grid)),
+    header: classicItemHeader(header, grid),
     items: rows.map((row, index) => ({
       groupId: `item-table-row-${index}`,
       financial: 'rows',
@@ -191,7 +193,7 @@ export function taxRows(lines: readonly TaxLine[], receipt: Receipt): Row[] {
 }
 
 /** A charge that the engine itemised prints under its own name, and so not also in its standard row. */
-function chargeRows(totals: TotalsBlock, receipt: Receipt): Row[] {
+function renderCharges(totals: TotalsBlock, receipt: Receipt): Row[] {
   const itemised = receiptChargeLines(totals.chargesBreakdown);
   const isItemised = (id: string) => itemised.some((charge) => charge.id === id);
   const charges = present<LabelledAmount>(
@@ -203,7 +205,7 @@ function chargeRows(totals: TotalsBlock, receipt: Receipt): Row[] {
   return charges.map((charge) => amountRow(charge, receipt));
 }
 
-function refundRows({ heading, lines, total, netTotal }: RefundSummary, receipt: Receipt): Row[] {
+function renderRefund({ heading, lines, total, netTotal }: RefundSummary, receipt: Receipt): Row[] {
   return [
     rowOf(ruleOf(receipt)),
     rowOf(labelOf(heading)),
@@ -213,13 +215,13 @@ function refundRows({ heading, lines, total, netTotal }: RefundSummary, receipt:
   ];
 }
 
+function renderGrandTotal({ grandTotal, refund }: TotalsBlock, receipt: Receipt): Row[] {
+  return [inBold(amountRow(grandTotal, receipt)), ...(refund ? renderRefund(refund, receipt) : [])];
+}
+
 /** What follows the taxes: the charges, the grand total and any refund. */
 export function closingRows(totals: TotalsBlock, receipt: Receipt): Row[] {
-  return [
-    ...chargeRows(totals, receipt),
-    inBold(amountRow(totals.grandTotal, receipt)),
-    ...(totals.refund ? refundRows(totals.refund, receipt) : []),
-  ];
+  return [...renderCharges(totals, receipt), ...renderGrandTotal(totals, receipt)];
 }
 
 export function paymentRows({ lines }: PaymentsBlock, receipt: Receipt): Row[] {

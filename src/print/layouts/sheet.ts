@@ -5,7 +5,7 @@ import type { RasterGroup } from '../raster/line-groups.ts';
 import type { RasterLineLayout } from '../raster/messages.ts';
 import { stripTokens } from '../text/tokens.ts';
 import type { PrintWarning } from '../text/warnings.ts';
-import type { Paper } from './fitting.ts';
+import { type Paper, pushWrapped, unstyled } from './fitting.ts';
 
 /** One logical row, both as it prints in text and as it is drawn when the printer lacks its script. */
 export interface Row {
@@ -56,6 +56,12 @@ export function rowOf(source: string, lines: string | string[] = source): Row {
 /** A row whose token line holds all that there is to draw. */
 export function rowFromLine(line: string): Row {
   return rowOf(stripTokens(line), line);
+}
+
+export function wrappedRow(text: string, paper: Paper, style = unstyled): Row {
+  const row = rowOf(text, []);
+  pushWrapped(row.lines, text, paper, style);
+  return row;
 }
 
 /** Lets a list be written with a condition before each entry that may be missing. */

@@ -4,9 +4,9 @@ import type { DirectionalText, SemanticLabel } from '../documents/values.ts';
 import { mergeThermalCapabilities, shouldUseOrderTypeFallback, thermalTextFallback } from '../escpos/capabilities.ts';
 import { fillPlaceholders } from '../labels/placeholders.ts';
 import { bold, centered, safePrinterText } from '../text/tokens.ts';
-import { isRasterBound, type Paper, truncate, truncateShapedLine, wrappedLines } from './fitting.ts';
+import { isRasterBound, type Paper, truncate, truncateShapedLine } from './fitting.ts';
 import { addonLabel, quantitySuffix } from './money-rows.ts';
-import { present, type Row, rowOf } from './sheet.ts';
+import { present, type Row, rowOf, wrappedRow } from './sheet.ts';
 import { type TimeOptions, timeText } from './time-text.ts';
 import { labelled, labelOf, printed } from './wording.ts';
 
@@ -25,17 +25,21 @@ export function thermalSafeText(text: string, fallback: string, paper: Paper): s
   return isRasterBound(text, capabilities) ? text : thermalTextFallback(text, fallback, capabilities);
 }
 
+function thermalSafeMetadataValue(value: string, paper: Paper): string {
+  return thermalSafeText(value, UNSUPPORTED_METADATA_PLACEHOLDER, paper);
+}
+
+function formatOrderNumberLabel(label: SemanticLabel, orderNumber: DirectionalText): string {
+  return safePrinterText(fillPlaceholders(label.primary, { number: orderNumber.text }));
+}
+
 function headerRow(text: string, fallback: string, paper: Paper): Row {
   return rowOf(text, truncateShapedLine(thermalSafeText(text, fallback, paper), paper));
 }
 
 /** Falls back to the English label, and keeps the value if that at least can print. */
 export function factRow(text: string, englishLabel: string, value: DirectionalText, paper: Paper): Row {
-  return headerRow(
-    text,
-    englishLabel + thermalSafeText(printed(value), UNSUPPORTED_METADATA_PLACEHOLDER, paper),
-    paper,
-  );
+  return headerRow(text, englishLabel + thermalSafeMetadataValue(printed(value), paper), paper);
 }
 
 export function titleRows(banner: SemanticLabel, english: string, paper: Paper): Row[] {
@@ -47,8 +51,8 @@ export function orderNumberRow(
   header: { orderNumberLabel: SemanticLabel; orderNumber: DirectionalText },
   paper: Paper,
 ): Row {
-  const text = fillPlaceholders(header.orderNumberLabel.primary, { number: header.orderNumber.text });
-  return factRow(safePrinterText(text), 'Order #', header.orderNumber, paper);
+  const { orderNumberLabel, orderNumber } = header;
+  return factRow(formatOrderNumberLabel(orderNumberLabel, orderNumber), 'Order #', orderNumber, paper);
 }
 
 export function orderTypeRow({ label, value, code }: OrderTypeLine, paper: Paper): Row {
@@ -69,14 +73,14 @@ export function timeRow(
 /** Wrapped, never cut: its end may be the allergy. */
 function instructionRow(text: string, paper: Paper): Row {
   const indent = INSTRUCTION_MARK.length;
-  const lines = wrappedLines(text, paper, paper.columns - indent);
+  const { lines } = wrappedRow(text, { ...paper, columns: paper.columns - indent });
   return rowOf(
     INSTRUCTION_MARK + text,
     lines.map((line, i) => (i === 0 ? INSTRUCTION_MARK : ' '.repeat(indent)) + line),
   );
 }
 
-export function ticketItemRows(item: TicketRow, style: (line: string) => string, paper: Paper): Row[] {
+export function kotItemLines(item: TicketRow, style: (line: string) => string, paper: Paper): Row[] {
   const prefix = `${item.quantity}x  `;
   const name = printed(item.name);
   const addonRows = item.addons.map((addon) => {

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { SAMPLE_ITEMS, SAMPLE_ORDER } from '../../../tests/support/print-samples.ts';
 import { printOnPaper } from '../../../tests/support/thermal-paper.ts';
+import { GENERIC_THERMAL_CAPABILITIES } from '../escpos/capabilities.ts';
 import { resolvePrinterContext } from '../escpos/profiles.ts';
 import { renderDeliverySlipViaDocument } from './delivery-slip.ts';
 import { renderKotViaDocument } from './kitchen-ticket.ts';
@@ -91,6 +92,18 @@ Delivery)
     [{ bills: [{ payment_status: 'refunded' }] }, '\n\nREFUNDED\nAmount Due: $0.00\n-'],
     [{ delivery_address: 'x'.repeat(301) }, 'x\n... 1 more characters not shown,\ncheck the order'],
   ])('shows %j', (changes, text) => expect(paperOf(slip(changes))).toContain(text));
+
+  it('never wraps inside an amount whose digits are grouped by blanks', () => {
+    const narrow = {
+      ...options,
+      capabilities: GENERIC_THERMAL_CAPABILITIES,
+      columns: 16,
+      locale: 'fr-FR',
+      currency: 'EUR',
+    };
+    const printed = renderDeliverySlipViaDocument({ ...order, total: 1212.5 }, [], contact, narrow);
+    expect(paperOf(printed)).toContain('TO COLLECT:\n1 212,50 EUR\n');
+  });
 
   it('is refused when the payment cannot print', () => {
     expect(slip({ bill: { payment_status: 'paid', payment_method: 'Мир' } }).data).toHaveLength(0);

@@ -5,6 +5,7 @@ import { fillPlaceholders } from '../labels/placeholders.ts';
 import { PAYMENT_METHOD_CONCEPTS } from '../labels/vocabulary.ts';
 import { wrapToDisplayCells } from '../text/display-cells.ts';
 import { centered, fontB, safePrinterText } from '../text/tokens.ts';
+import type { Section } from './sheet.ts';
 
 const RECEIPT_BRANDING = 'Pellic POS - support@pellic.example';
 
@@ -34,6 +35,6 @@ export function maskPhoneOnReceipt(phone: string): string {
   return phone.slice(-4).padStart(phone.length, 'x');
 }
 
-export function poweredByFooter(columns: number): string[] {
-  return ['', '', ...wrapToDisplayCells(RECEIPT_BRANDING, columns).map((line) => centered(fontB(line)))];
+export function appendPoweredByFooter(sections: Section[], columns: number): void {
+  sections.push('', '', ...wrapToDisplayCells(RECEIPT_BRANDING, columns).map((line) => centered(fontB(line))));
 }

@@ -1,67 +1,98 @@
-import { isThermalTextRepresentable, type ThermalCapabilities, textAsSent } from '../escpos/capabilities.ts';
+/** The kinds of line on a Z report. It has no raster pass, so every text is measured as the printer will be sent it. */
+import {
+  GENERIC_THERMAL_CAPABILITIES,
+  isThermalTextRepresentable,
+  type ThermalCapabilities,
+  textAsSent,
+} from '../escpos/capabilities.ts';
 import { type BilingualLabel, mapLabel } from '../text/bilingual-labels.ts';
 import { displayCellWidth, padToDisplayCells, wrapToDisplayCells } from '../text/display-cells.ts';
 import { layoutStyledUnit } from '../text/styled-unit.ts';
 import { bold, centered, safePrinterText } from '../text/tokens.ts';
-import { rightAlign } from './fitting.ts';
+import { keepingAmountsWhole, rightAlign, withAmountBlanks } from './fitting.ts';
 
-export const financial = (line: string) => `{FINANCIAL}${line}`;
+export interface ZContext {
+  columns: number;
+  capabilities: ThermalCapabilities;
+}
+
+const marked = (financial: boolean) => (line: string) => (financial ? `{FINANCIAL}${line}` : line);
+const asMoney = marked(true);
+
+export const literalZLabel = (text: string): BilingualLabel => ({ primary: text });
 export const withZPrefix = (label: BilingualLabel, prefix: string) => mapLabel(label, (text) => prefix + text);
 export const withZSuffix = (label: BilingualLabel, suffix: string) => mapLabel(label, (text) => text + suffix);
 
-/** The kinds of line on a Z report. It has no raster pass, so every text is measured as the printer will be sent it. */
-export class ZLines {
-  constructor(
-    readonly columns: number,
-    readonly capabilities: ThermalCapabilities,
-  ) {}
+export function zLayoutContext(columns: number, capabilities = GENERIC_THERMAL_CAPABILITIES): ZContext {
+  return { columns, capabilities };
+}
 
-  /** One typographic sign must not cost a whole line. */
-  native(text: string): string {
-    const sent = textAsSent(safePrinterText(text), this.capabilities);
-    return isThermalTextRepresentable(sent, this.capabilities) ? sent : sent.replaceAll('×', 'x').replaceAll('—', '-');
-  }
+/** One typographic sign must not cost a whole line. */
+export function nativeZText(text: string, { capabilities }: ZContext): string {
+  const sent = textAsSent(safePrinterText(text), capabilities);
+  return isThermalTextRepresentable(sent, capabilities) ? sent : sent.replaceAll('×', 'x').replaceAll('—', '-');
+}
 
-  text(label: BilingualLabel, width = this.columns): readonly string[] {
-    const unit = { field: 'Z report label', label: mapLabel(label, (text) => this.native(text)) };
-    return layoutStyledUnit(unit, { logicalColumns: width }).lines;
-  }
+export function zLaidOutLabel(label: BilingualLabel, context: ZContext, field = 'Z report label'): string[] {
+  const sent = mapLabel(label, (text) => keepingAmountsWhole(nativeZText(text, context)));
+  return layoutStyledUnit({ field, label: sent }, { logicalColumns: context.columns }).lines.map(withAmountBlanks);
+}
 
-  heading(label: BilingualLabel): string[] {
-    return this.text(label).map(bold);
-  }
+export function pushZReportHeading(lines: string[], label: BilingualLabel, context: ZContext, financial = false): void {
+  lines.push(...zLaidOutLabel(label, context, 'Z report section').map(bold).map(marked(financial)));
+}
 
-  indented(label: BilingualLabel): string[] {
-    return this.text(label, this.columns - 2).map((line) => `  ${line}`);
-  }
+export function pushZReportEmpty(lines: string[], label: BilingualLabel, context: ZContext): void {
+  lines.push(...indented(label, context));
+}
 
-  labelValue(label: BilingualLabel, value: string): string[] {
-    return this.withValue(this.text(label), this.native(value));
-  }
+export function pushZReportLabelValue(
+  lines: string[],
+  label: BilingualLabel,
+  value: string,
+  context: ZContext,
+  financial = false,
+): void {
+  lines.push(...withValue(zLaidOutLabel(label, context), nativeZText(value, context), context).map(marked(financial)));
+}
 
-  /** One entry of a list: indented, and always financial. */
-  row(label: BilingualLabel, value: string): string[] {
-    return this.withValue(this.indented(label), value).map(financial);
-  }
+export function pushZReportTextValue(lines: string[], label: BilingualLabel, value: string, context: ZContext): void {
+  lines.push(...zLaidOutLabel(withZSuffix(label, ` ${value}`), context));
+}
 
-  /** A bold heading with its amount on the next line. */
-  total(label: BilingualLabel, amount: string, style = bold): string[] {
-    return [...this.heading(label), style(this.flushRight(amount))].map(financial);
-  }
+/** One entry of a list: indented, and always financial. */
+export function pushZReportRow(lines: string[], label: BilingualLabel, value: string, context: ZContext): void {
+  lines.push(...withValue(indented(label, context), value, context).map(asMoney));
+}
 
-  /** The verdict, or the day's profit. */
-  outcome(label: BilingualLabel): string[] {
-    return this.heading(label).map((line) => centered(financial(line)));
-  }
+/** A bold heading with its amount on the next line. */
+export function pushZReportTotal(
+  lines: string[],
+  label: BilingualLabel,
+  amount: string,
+  context: ZContext,
+  style = bold,
+): void {
+  pushZReportHeading(lines, label, context, true);
+  lines.push(asMoney(style(flushRight(amount, context))));
+}
 
-  private withValue(labelLines: readonly string[], value: string): string[] {
-    const [label = '', ...more] = labelLines;
-    const room = this.columns - displayCellWidth(label);
-    if (more.length === 0 && displayCellWidth(value) < room) return [label + rightAlign(value, room)];
-    return [...labelLines, ...wrapToDisplayCells(value, this.columns).map((piece) => this.flushRight(piece))];
-  }
+/** The verdict, or the day's profit. */
+export function pushZReportOutcome(lines: string[], label: BilingualLabel, context: ZContext): void {
+  lines.push(...zLaidOutLabel(label, context).map((line) => centered(asMoney(bold(line)))));
+}
 
-  private flushRight(value: string): string {
-    return padToDisplayCells(value.trimStart(), this.columns, 'right');
-  }
+function indented(label: BilingualLabel, context: ZContext): string[] {
+  return zLaidOutLabel(label, { ...context, columns: context.columns - 2 }).map((line) => `  ${line}`);
+}
+
+function withValue(labelLines: readonly string[], value: string, context: ZContext): string[] {
+  const [label = '', ...more] = labelLines;
+  const room = context.columns - displayCellWidth(label);
+  if (more.length === 0 && displayCellWidth(value) < room) return [label + rightAlign(value, room)];
+  return [...labelLines, ...wrapToDisplayCells(value, context.columns).map((piece) => flushRight(piece, context))];
+}
+
+function flushRight(value: string, { columns }: ZContext): string {
+  return padToDisplayCells(value.trimStart(), columns, 'right');
 }

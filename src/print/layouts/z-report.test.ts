@@ -125,6 +125,12 @@ it('writes a Cyrillic symbol after the amount for a till that prints the lines i
   expect(sections).toContain('{CENTER}{FINANCIAL}{BOLD}SHORT 5,00 сом{/BOLD}{/CENTER}');
 });
 
+it('never wraps inside an amount whose digits are grouped by blanks', () => {
+  const close = { ...SAMPLE_CLOSE, variance_cents: -121_250 };
+  const { sections } = layOutZReport(close, storeIn('FR'), 'en', { ...printer, columns: 16 });
+  expect(sections).toContain('{CENTER}{FINANCIAL}{BOLD}EUR1 212,50{/BOLD}{/CENTER}');
+});
+
 it('is refused when a money row cannot print', () => {
   expect(print({ items_sold: [{ name: 'Чай', quantity: 1, total_cents: 100 }] })).toBe('');
 });

@@ -12,18 +12,33 @@ import type {
   ZSection,
   ZStaffPay,
 } from '../documents/z-report-document.ts';
-import { GENERIC_THERMAL_CAPABILITIES, type ThermalCapabilities } from '../escpos/capabilities.ts';
+import type { ThermalCapabilities } from '../escpos/capabilities.ts';
 import type { PrintLanguage } from '../labels/catalogue.ts';
 import { fillPlaceholders, type PlaceholderValues } from '../labels/placeholders.ts';
 import { type BilingualLabel, bilingualLabelLines, mapLabel, selectBilingualFit } from '../text/bilingual-labels.ts';
 import { displayCellWidth } from '../text/display-cells.ts';
-import { centered } from '../text/tokens.ts';
-import { barOf, ruleOf } from './fitting.ts';
+import { bold, centered } from '../text/tokens.ts';
+import { barOf, ruleOf, unstyled } from './fitting.ts';
 import { formatCurrency, type MoneyFormat, moneyFormat } from './money-text.ts';
 import type { StoredRecord } from './order-records.ts';
 import { labelContext, normalizePrintLanguage } from './print-context.ts';
 import { present, sheetOf } from './sheet.ts';
-import { financial, withZPrefix, withZSuffix, ZLines } from './z-lines.ts';
+import {
+  literalZLabel,
+  nativeZText,
+  pushZReportEmpty,
+  pushZReportHeading,
+  pushZReportLabelValue,
+  pushZReportOutcome,
+  pushZReportRow,
+  pushZReportTextValue,
+  pushZReportTotal,
+  withZPrefix,
+  withZSuffix,
+  type ZContext,
+  zLaidOutLabel,
+  zLayoutContext,
+} from './z-lines.ts';
 import { type ZReportStore, zReportData } from './z-report-data.ts';
 
 /** Without capabilities the lines are for a till that prints them itself. */
@@ -38,8 +53,7 @@ export interface ZReportSections {
   language: PrintLanguage;
 }
 
-interface Report {
-  lines: ZLines;
+interface Report extends ZContext {
   money: MoneyFormat;
   amount: (cents: Minor) => string;
 }
@@ -58,20 +72,20 @@ export function layOutZReport(
   const language = normalizePrintLanguage(requestedLanguage || stored.__language);
   const data = zReportData(stored, store);
   const z = buildZReportDocument(data, labelContext(language, stored.__additionalLanguage));
-  const lines = new ZLines(columns, capabilities ?? GENERIC_THERMAL_CAPABILITIES);
   const money = zMoneyFormat(store, capabilities !== undefined);
   const factor = getCurrencyMinorUnitFactor(store.regional.currency);
-  const report: Report = { lines, money, amount: (cents) => money(toMajor(cents, factor)) };
-  const sheet = sheetOf([
-    ...headLines(z, lines),
-    ...salesLines(z, report),
-    ...cashCheckLines(z.cashCheck, report),
-    ...(z.staffPay ? staffPayLines(z.staffPay, report) : []),
-    ...(z.dayProfit ? dayProfitLines(z.dayProfit, report) : []),
-    ...closingLines(z, lines),
-    centered(`Z#${z.header.zNumber.text} - ${lines.native(data.businessDate)}`),
-  ]);
-  return { sections: sheet.lines, columns, language };
+  const amount = (cents: Minor) => money(toMajor(cents, factor));
+  const report: Report = { ...zLayoutContext(columns, capabilities), money, amount };
+
+  const lines: string[] = [];
+  pushHead(lines, z, report);
+  pushSales(lines, z, report);
+  pushCashCheck(lines, z.cashCheck, report);
+  if (z.staffPay) pushStaffPay(lines, z.staffPay, report);
+  if (z.dayProfit) pushDayProfit(lines, z.dayProfit, report);
+  pushSignOff(lines, z, report);
+  lines.push(centered(`Z#${z.header.zNumber.text} - ${nativeZText(data.businessDate, report)}`));
+  return { sections: sheetOf(lines).lines, columns, language };
 }
 
 /** Money that will be encoded always has an ASCII prefix: no image could stand in for a sign that the printer lacks. */
@@ -87,7 +101,7 @@ const filled = (label: BilingualLabel, values: PlaceholderValues) =>
   mapLabel(label, (text) => fillPlaceholders(text, values));
 const quantityText = (quantity: number) => String(Number(quantity.toFixed(3)));
 
-function headLines({ header, period }: ZReportDocument, lines: ZLines): string[] {
+function pushHead(lines: string[], { header, period }: ZReportDocument, context: ZContext): void {
   const { title, zNumber, reprintMarker } = header;
   const numbered = (text: string, marker: string | undefined) =>
     `${text} #${zNumber.text}${marker ? ` (${marker})` : ''}`;
@@ -95,71 +109,73 @@ function headLines({ header, period }: ZReportDocument, lines: ZLines): string[]
     primary: numbered(title.primary, reprintMarker?.primary),
     secondary: title.secondary && numbered(title.secondary, reprintMarker?.secondary),
   };
-  const storeFacts = present(header.businessName, header.businessAddress, header.taxRegistrationNumber);
-  return [
-    ...storeFacts.flatMap(({ text }) => lines.text({ primary: text })).map(centered),
-    '',
-    ...lines.heading(heading).map(centered),
-    '',
-    barOf(lines),
-    ...period.flatMap(({ label, value }) => lines.labelValue(label, value.text)),
-    barOf(lines),
-    '',
-  ];
+  for (const { text } of present(header.businessName, header.businessAddress, header.taxRegistrationNumber)) {
+    lines.push(...zLaidOutLabel(literalZLabel(text), context).map(centered));
+  }
+  lines.push('', ...zLaidOutLabel(heading, context, 'Z report title').map(bold).map(centered), '', barOf(context));
+  for (const { label, value } of period) pushZReportLabelValue(lines, label, value.text, context);
+  lines.push(barOf(context), '');
 }
 
-function salesLines(z: ZReportDocument, { lines, money, amount }: Report): string[] {
-  const always = <Row>({ heading, none, rows }: ZSection<Row>, layOut: (row: Row) => string[]) => [
-    ...lines.heading(heading),
-    ...(rows.length > 0 ? rows.flatMap(layOut) : lines.indented(none)),
-    '',
-  ];
-  const unlessEmpty: typeof always = (section, layOut) => (section.rows.length > 0 ? always(section, layOut) : []);
-  const salesRow = ({ label, countLabel, count, totalCents }: ZSalesRow) => {
-    const times = filled(countLabel, { count });
-    const secondary = label.secondary && times.secondary && `${label.secondary} ${times.secondary}`;
-    return lines.row({ primary: `${label.primary} ${times.primary}`, secondary }, amount(totalCents));
-  };
-  const { refunds } = z;
-  const refundLines = [
-    ...lines.heading(refunds.heading),
-    ...lines.labelValue(refunds.countLabel, String(refunds.count)),
-    ...lines.labelValue(refunds.totalLabel, amount(refunds.totalCents)).map(financial),
-    '',
-  ];
-  return [
-    ...always(z.payments, salesRow),
-    ...(refunds.count !== 0 || refunds.totalCents !== 0 ? refundLines : []),
-    ...unlessEmpty(z.tax, (tax) => lines.row(tax.label, money(tax.amount))),
-    ...always(z.staff, salesRow),
-    ...always(z.items, (item) =>
-      lines.row(withZSuffix(item.label, ` x${quantityText(item.quantity)}`), amount(item.totalCents)),
-    ),
-    ...unlessEmpty(z.stock, (stock) => lines.row(stock.label, quantityText(stock.quantity))),
-  ];
+function pushList<Row>(
+  lines: string[],
+  { heading, none, rows }: ZSection<Row>,
+  context: ZContext,
+  entryOf: (row: Row) => [label: BilingualLabel, value: string],
+): void {
+  pushZReportHeading(lines, heading, context);
+  if (rows.length === 0) pushZReportEmpty(lines, none, context);
+  for (const [label, value] of rows.map(entryOf)) pushZReportRow(lines, label, value, context);
+  lines.push('');
 }
 
-function cashCheckLines(check: ZCashCheck, { lines, amount }: Report): string[] {
+/** "Cash x12". */
+function countedLabel({ label, countLabel, count }: ZSalesRow): BilingualLabel {
+  const times = filled(countLabel, { count });
+  const secondary = label.secondary && times.secondary && `${label.secondary} ${times.secondary}`;
+  return { primary: `${label.primary} ${times.primary}`, secondary };
+}
+
+function pushSales(lines: string[], z: ZReportDocument, report: Report): void {
+  const { payments, refunds, tax, staff, items, stock } = z;
+  const { money, amount } = report;
+  pushList(lines, payments, report, (row) => [countedLabel(row), amount(row.totalCents)]);
+  if (refunds.count !== 0 || refunds.totalCents !== 0) {
+    pushZReportHeading(lines, refunds.heading, report);
+    pushZReportLabelValue(lines, refunds.countLabel, String(refunds.count), report);
+    pushZReportLabelValue(lines, refunds.totalLabel, amount(refunds.totalCents), report, true);
+    lines.push('');
+  }
+  if (tax.rows.length > 0) pushList(lines, tax, report, (row) => [row.label, money(row.amount)]);
+  pushList(lines, staff, report, (row) => [countedLabel(row), amount(row.totalCents)]);
+  pushList(lines, items, report, (row) => [
+    withZSuffix(row.label, ` x${quantityText(row.quantity)}`),
+    amount(row.totalCents),
+  ]);
+  if (stock.rows.length > 0) pushList(lines, stock, report, (row) => [row.label, quantityText(row.quantity)]);
+}
+
+function pushCashCheck(lines: string[], check: ZCashCheck, report: Report): void {
   const { expected, counted, verdict, hint } = check;
-  return [
-    barOf(lines),
-    ...lines.heading(check.heading),
-    ...check.lines.flatMap(({ label, sign, cents }) =>
-      lines.labelValue(withZPrefix(label, sign && `${sign} `), amount(cents)),
-    ),
-    ruleOf(lines),
-    ...lines.total(withZPrefix(expected.label, '= '), amount(expected.cents)),
-    ...lines.total(counted.label, amount(counted.cents), (line) => line),
-    barOf(lines),
-    ...lines.outcome(withZSuffix(verdict.label, verdict.cents === 0 ? '' : `  ${amount(verdict.cents).trim()}`)),
-    ...(hint ? lines.text(hint) : []),
-    ruleOf(lines),
-    '',
-  ];
+  const { amount } = report;
+  lines.push(barOf(report));
+  pushZReportHeading(lines, check.heading, report);
+  for (const { label, sign, cents } of check.lines) {
+    pushZReportLabelValue(lines, withZPrefix(label, sign && `${sign} `), amount(cents), report);
+  }
+  lines.push(ruleOf(report));
+  pushZReportTotal(lines, withZPrefix(expected.label, '= '), amount(expected.cents), report);
+  pushZReportTotal(lines, counted.label, amount(counted.cents), report, unstyled);
+  lines.push(barOf(report));
+  const variance = verdict.cents === 0 ? '' : `  ${amount(verdict.cents).trim()}`;
+  pushZReportOutcome(lines, withZSuffix(verdict.label, variance), report);
+  if (hint) lines.push(...zLaidOutLabel(hint, report));
+  lines.push(ruleOf(report), '');
 }
 
-function staffPayLines(pay: ZStaffPay, { lines, amount }: Report): string[] {
+function pushStaffPay(lines: string[], pay: ZStaffPay, report: Report): void {
   const { shift, hourly, sales, bonus, total } = pay;
+  const { amount } = report;
   const minutes = Math.max(0, Math.round(pay.hours.minutes));
   const hours = `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}`;
   const parts = present<{ label: BilingualLabel; cents: Minor }>(
@@ -168,19 +184,17 @@ function staffPayLines(pay: ZStaffPay, { lines, amount }: Report): string[] {
     sales && { ...sales, label: withZSuffix(sales.label, ` (${sales.bps / 100}%)`) },
     bonus,
   );
-  return [
-    ...lines.heading(pay.heading),
-    ...lines.labelValue({ primary: pay.name.text }, ''),
-    ...lines.labelValue(pay.hours.label, hours),
-    ...parts.flatMap(({ label, cents }) => lines.labelValue(label, amount(cents))),
-    ...lines.total(total.label, amount(total.cents)),
-    ruleOf(lines),
-    '',
-  ];
+  pushZReportHeading(lines, pay.heading, report);
+  pushZReportLabelValue(lines, literalZLabel(pay.name.text), '', report);
+  pushZReportLabelValue(lines, pay.hours.label, hours, report);
+  for (const { label, cents } of parts) pushZReportLabelValue(lines, label, amount(cents), report);
+  pushZReportTotal(lines, total.label, amount(total.cents), report);
+  lines.push(ruleOf(report), '');
 }
 
-function dayProfitLines(profit: ZDayProfit, { lines, amount }: Report): string[] {
+function pushDayProfit(lines: string[], profit: ZDayProfit, report: Report): void {
   const { cashTotal, netProfit, costPartial, salaryExpensesSkipped: salary } = profit;
+  const { amount } = report;
   const unlessZero = (row: ZAmount) => row.cents !== 0 && row;
   const deductions = present(
     unlessZero(profit.tax),
@@ -195,31 +209,26 @@ function dayProfitLines(profit: ZDayProfit, { lines, amount }: Report): string[]
     profit.payrollUnavailable,
     profit.adjustedAfterClose,
   );
-  return [
-    ...lines.heading(profit.heading),
-    ...lines.labelValue(cashTotal.label, amount(cashTotal.cents)),
-    ...deductions.flatMap(({ label, cents }) => lines.labelValue(label, (cents > 0 ? '-' : '') + amount(cents).trim())),
-    ruleOf(lines),
-    ...lines.outcome(withZSuffix(netProfit.label, `  ${amount(netProfit.cents).trim()}`)),
-    ...notes.flatMap((note) => lines.text(note)),
-    ruleOf(lines),
-    '',
-  ];
+  pushZReportHeading(lines, profit.heading, report);
+  pushZReportLabelValue(lines, cashTotal.label, amount(cashTotal.cents), report);
+  for (const { label, cents } of deductions) {
+    pushZReportLabelValue(lines, label, (cents > 0 ? '-' : '') + amount(cents).trim(), report);
+  }
+  lines.push(ruleOf(report));
+  pushZReportOutcome(lines, withZSuffix(netProfit.label, `  ${amount(netProfit.cents).trim()}`), report);
+  lines.push(...notes.flatMap((note) => zLaidOutLabel(note, report)), ruleOf(report), '');
 }
 
-function signatureLines(label: BilingualLabel, lines: ZLines): string[] {
-  const [first = '', ...more] = lines.text(label);
-  const room = lines.columns - displayCellWidth(first) - 1;
+function signatureLines(label: BilingualLabel, context: ZContext): string[] {
+  const [first = '', ...more] = zLaidOutLabel(label, context);
+  const room = context.columns - displayCellWidth(first) - 1;
   if (more.length === 0 && room >= MIN_SIGNATURE_CELLS) return [`${first} ${'_'.repeat(room)}`];
-  return [first, ...more, '_'.repeat(lines.columns)];
+  return [first, ...more, '_'.repeat(context.columns)];
 }
 
-function closingLines({ operator, footer }: ZReportDocument, lines: ZLines): string[] {
-  const sent = mapLabel(footer, (text) => lines.native(text));
-  return [
-    ...(operator.name ? lines.text(withZSuffix(operator.label, ` ${operator.name.text}`)) : []),
-    ...signatureLines(operator.signatureLabel, lines),
-    '',
-    ...bilingualLabelLines(sent, selectBilingualFit(sent, lines.columns)).map(centered),
-  ];
+function pushSignOff(lines: string[], { operator, footer }: ZReportDocument, context: ZContext): void {
+  if (operator.name) pushZReportTextValue(lines, operator.label, operator.name.text, context);
+  lines.push(...signatureLines(operator.signatureLabel, context), '');
+  const sent = mapLabel(footer, (text) => nativeZText(text, context));
+  lines.push(...bilingualLabelLines(sent, selectBilingualFit(sent, context.columns)).map(centered));
 }

@@ -1,4 +1,5 @@
 /** Decides which lines of a document print as images, and has them painted. A group prints whole or fails whole. */
+import { errorMessage } from '../../rules/errors.ts';
 import { isThermalTextRepresentable, type ThermalCapabilities } from '../escpos/capabilities.ts';
 import { coversLine, type LineRange, liesWithin, overlap } from '../escpos/line-ranges.ts';
 import { applyTextSizeToLine, applyTextSizeToLines, type PrinterTextSize } from '../text/text-size.ts';
@@ -129,7 +130,7 @@ async function renderRasterSemanticUnit(
     if (result.unit.complete && result.unit.bands.length > 0) return { ok: true, unit: { ...result.unit, financial } };
     return failed('render-failed', 'Raster renderer returned an incomplete semantic unit');
   } catch (error) {
-    return failed('render-failed', error instanceof Error ? error.message : String(error));
+    return failed('render-failed', errorMessage(error));
   }
 }
 

@@ -1,5 +1,5 @@
 /** What the raster renderer is asked and answers, and the guards for those records when they come from another process. */
-import { isRecord } from '../../rules/fields.ts';
+import { isOneOf, isRecord } from '../../rules/fields.ts';
 import type { TextDirection } from '../text/direction.ts';
 import {
   DEFAULT_RASTER_MAX_BAND_HEIGHT,
@@ -57,8 +57,7 @@ export type RasterRenderResult =
 
 const isText = (value: unknown, maxLength: number): value is string =>
   typeof value === 'string' && value.length <= maxLength;
-const isOneOf = (value: unknown, ...choices: unknown[]) => choices.includes(value);
-const isStyle = (value: unknown) => isOneOf(value, ...RASTER_STYLES);
+const isStyle = (value: unknown) => isOneOf(RASTER_STYLES, value);
 
 function isRasterBand(value: unknown): value is RasterBand {
   return (
@@ -85,15 +84,15 @@ function isColumn(value: unknown): value is RasterColumn {
   if (!isRecord(value)) return false;
   const { text, align, widthRatio = 1 } = value;
   const isShare = typeof widthRatio === 'number' && widthRatio > 0 && widthRatio <= 1;
-  return isText(text, MAX_TEXT_LENGTH) && isOneOf(align, 'left', 'right') && isShare;
+  return isText(text, MAX_TEXT_LENGTH) && isOneOf(['left', 'right'], align) && isShare;
 }
 
 function isLayout(value: unknown): boolean {
-  if (!isRecord(value) || !isOneOf(value.kind, 'financial-item', 'financial-summary')) return false;
+  if (!isRecord(value) || !isOneOf(['financial-item', 'financial-summary'], value.kind)) return false;
   const { columns } = value;
   return (
     Array.isArray(columns) &&
-    isOneOf(columns.length, 2, 3) &&
+    isOneOf([2, 3], columns.length) &&
     columns.every(isColumn) &&
     columns.reduce((sum, column) => sum + (column.widthRatio ?? 0), 0) <= 1.000001
   );
@@ -122,8 +121,8 @@ export function isRasterRenderRequest(value: unknown): value is RasterRenderRequ
     isText(value.text, MAX_TEXT_LENGTH) &&
     isCountUpTo(value.widthDots, MAX_RASTER_WIDTH_DOTS) &&
     isCountUpTo(value.maxBandHeight, DEFAULT_RASTER_MAX_BAND_HEIGHT) &&
-    isOneOf(value.direction, 'ltr', 'rtl') &&
-    isOneOf(value.align, undefined, 'left', 'center') &&
+    isOneOf(['ltr', 'rtl'], value.direction) &&
+    isOneOf([undefined, 'left', 'center'], value.align) &&
     (layout === undefined || isLayout(layout)) &&
     isStyle(value.style) &&
     (styles === undefined || (Array.isArray(styles) && isCountUpTo(styles.length, 4) && styles.every(isStyle))) &&
@@ -136,5 +135,5 @@ export function isRasterRenderRequest(value: unknown): value is RasterRenderRequ
 export function isRasterRenderResult(value: unknown): value is RasterRenderResult {
   if (!isRecord(value) || value.version !== 1 || typeof value.requestId !== 'string') return false;
   if (value.ok === true) return isRasterSemanticUnit(value.unit);
-  return value.ok === false && isOneOf(value.code, ...FAILURE_CODES) && typeof value.detail === 'string';
+  return value.ok === false && isOneOf(FAILURE_CODES, value.code) && typeof value.detail === 'string';
 }

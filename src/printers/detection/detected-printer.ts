@@ -48,7 +48,7 @@ export function isNetworkUri(deviceUri: string): boolean {
 
 export function describeQueue(queue: Queue, isNetwork = isNetworkUri(queue.deviceUri)): DetectedPrinter {
   const { name, make, model, deviceUri, driver, status, isDefault } = queue;
-  return {
+  return annotateProfile({
     name,
     make,
     model,
@@ -59,8 +59,12 @@ export function describeQueue(queue: Queue, isNetwork = isNetworkUri(queue.devic
     isDefault,
     ...(isNetwork && parseDeviceUri(deviceUri)),
     paperWidth: guessPaperWidth(name, model),
-    profileId: matchSupportedPrinterProfile(name, make, model)?.id,
-  };
+  });
+}
+
+function annotateProfile(printer: DetectedPrinter): DetectedPrinter {
+  const profile = matchSupportedPrinterProfile(printer.name, printer.make, printer.model);
+  return profile ? { ...printer, profileId: profile.id } : printer;
 }
 
 /** "usb://EPSON/TM-T88V?serial=12" names its make and model. */

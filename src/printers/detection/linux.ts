@@ -60,7 +60,7 @@ async function getMakeModelFromLpstat(detection: Detection): Promise<Map<string,
 /** Nothing ties a device to a queue, so every local queue that CUPS cannot name gets this one answer. */
 function identifyUsbPrinter(devicesDir: string): MakeAndModel {
   let identity = GENERIC_PRINTER;
-  for (const { vendorId, manufacturer, product } of listUsbPrinters(devicesDir)) {
+  for (const { vendorId, manufacturer, product } of getUsbPrinterVendorIds(devicesDir)) {
     const make = ownValue(THERMAL_PRINTER_VENDORS, vendorId);
     if (make) return { make, model: product || GENERIC_PRINTER.model };
     if (BRIDGE_CHIP_VENDORS.includes(vendorId) && manufacturer && product)
@@ -69,14 +69,18 @@ function identifyUsbPrinter(devicesDir: string): MakeAndModel {
   return identity;
 }
 
-function listUsbPrinters(devicesDir: string) {
+function getUsbPrinterVendorIds(devicesDir: string) {
   // An entry with a colon is an interface of a device.
   const devices = (unlessUnreadable(() => readdirSync(devicesDir)) ?? []).filter((entry) => !entry.includes(':'));
   return devices.flatMap((device) => {
-    const read = (file: string) => unlessUnreadable(() => readFileSync(join(devicesDir, device, file), 'utf8').trim());
+    const read = (file: string) => readSysfsSafe(join(devicesDir, device, file));
     const vendorId = read('bDeviceClass') === USB_PRINTER_CLASS && read('idVendor')?.toLowerCase();
     return vendorId ? [{ vendorId, manufacturer: read('manufacturer'), product: read('product') }] : [];
   });
+}
+
+function readSysfsSafe(path: string): string | undefined {
+  return unlessUnreadable(() => readFileSync(path, 'utf8').trim());
 }
 
 function unlessUnreadable<T>(read: () => T): T | undefined {

@@ -14,20 +14,20 @@ import {
   type Detection,
   describeQueue,
   listCupsDevices,
+  type MakeAndModel,
   parseCupsDeviceUri,
   UNKNOWN_PRINTER,
 } from './detected-printer.ts';
 import { detectMacOSMakeModel } from './makers.ts';
 
 export async function detectMacOSPrinters(detection: Detection): Promise<DetectedPrinter[]> {
-  const attempt = (program: string, ...args: string[]) => ask(detection, program, ...args).catch(() => undefined);
   const printers: DetectedPrinter[] = [];
   try {
     for (const { name, deviceUri } of await listCupsDevices(detection)) {
       if (printers.some((printer) => printer.name === name)) continue;
-      const identity = detectMacOSMakeModel(name, await attempt('lpoptions', '-p', name, '-l'));
-      const isDefault = (await attempt('lpstat', '-d'))?.includes(name) ?? false;
-      const status = macOSStatus(await attempt('lpstat', '-p', name));
+      const identity = await getMacOSPrinterDetails(detection, name);
+      const isDefault = await isMacOSDefaultPrinter(detection, name);
+      const status = await getMacOSPrinterStatus(detection, name);
       if (detection.signal?.aborted) break;
       printers.push(describeQueue({ name, deviceUri, ...identity, status, isDefault }));
     }
@@ -37,7 +37,20 @@ export async function detectMacOSPrinters(detection: Detection): Promise<Detecte
   return printers;
 }
 
-function macOSStatus(report: string | undefined): DetectedPrinter['status'] {
+function attempt(detection: Detection, program: string, ...args: string[]): Promise<string | undefined> {
+  return ask(detection, program, ...args).catch(() => undefined);
+}
+
+async function getMacOSPrinterDetails(detection: Detection, queue: string): Promise<MakeAndModel> {
+  return detectMacOSMakeModel(queue, await attempt(detection, 'lpoptions', '-p', queue, '-l'));
+}
+
+async function isMacOSDefaultPrinter(detection: Detection, queue: string): Promise<boolean> {
+  return (await attempt(detection, 'lpstat', '-d'))?.includes(queue) ?? false;
+}
+
+async function getMacOSPrinterStatus(detection: Detection, queue: string): Promise<DetectedPrinter['status']> {
+  const report = await attempt(detection, 'lpstat', '-p', queue);
   if (report === undefined || /disabled/i.test(report)) return 'offline';
   return /printing/i.test(report) ? 'printing' : 'idle';
 }

@@ -15,13 +15,6 @@ const DETECT_WINDOWS_PRINTERS_SCRIPT =
     Select-Object -Property Name, Default, PrinterStatus, DriverName | ConvertTo-Json -Compress
   if ($json) { [Console]::Out.WriteLine($json) }`);
 
-/** Codes of Win32_Printer: idle, printing, warming up. Any other counts as offline. */
-const STATUSES = new Map<unknown, DetectedPrinter['status']>([
-  [3, 'idle'],
-  [4, 'printing'],
-  [5, 'idle'],
-]);
-
 export async function detectWindowsPrinters(detection: Detection): Promise<DetectedPrinter[]> {
   try {
     const output = await ask(detection, 'powershell', ...windowsPowerShellCommandArgs(DETECT_WINDOWS_PRINTERS_SCRIPT));
@@ -39,7 +32,7 @@ function describeEntry(entry: unknown): DetectedPrinter[] {
   const name = trimmedText(Name);
   if (!name) return [];
   const driver = typeof DriverName === 'string' ? DriverName : '';
-  const status = STATUSES.get(PrinterStatus) ?? 'offline';
+  const status = mapWindowsPrinterStatus(PrinterStatus);
   const queue = {
     name,
     ...detectWindowsMakeModel(name, driver),
@@ -49,4 +42,10 @@ function describeEntry(entry: unknown): DetectedPrinter[] {
     isDefault: Default === true,
   };
   return [describeQueue(queue, false)];
+}
+
+/** Of the codes of Win32_Printer, 3 is idle, 4 printing and 5 warming up. */
+function mapWindowsPrinterStatus(code: unknown): DetectedPrinter['status'] {
+  if (code === 4) return 'printing';
+  return code === 3 || code === 5 ? 'idle' : 'offline';
 }

@@ -36,18 +36,22 @@ interface IppCall {
 }
 
 /** Only a refused connection is tried again: the service starts on demand, and nothing has been sent to it. */
-export async function ippRequest({ socketPath, host, port }: PrintService, call: IppCall): Promise<IppResponse> {
-  let endpoint: IppEndpoint = { socketPath };
+export async function ippRequest(service: PrintService, call: IppCall): Promise<IppResponse> {
+  let overTcp = false;
   for (let attempt = 1; ; ) {
     try {
-      return await ippRequestOnce(endpoint, call);
+      return await ippRequestOnce(resolveEndpoint(service, overTcp), call);
     } catch (error) {
       const code = call.signal?.aborted ? undefined : errorCode(error);
-      if (code === 'ENOENT' && 'socketPath' in endpoint) endpoint = { host, port };
+      if (code === 'ENOENT' && !overTcp) overTcp = true;
       else if (code === 'ECONNREFUSED' && attempt < MAX_ATTEMPTS) await delay(RETRY_STEP_MS * attempt++);
       else throw error;
     }
   }
+}
+
+function resolveEndpoint({ socketPath, host, port }: PrintService, overTcp: boolean): IppEndpoint {
+  return overTcp ? { host, port } : { socketPath };
 }
 
 async function ippRequestOnce(endpoint: IppEndpoint, call: IppCall): Promise<IppResponse> {

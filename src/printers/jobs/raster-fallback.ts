@@ -1,11 +1,11 @@
 import type { EncodedSheet } from '../../print/layouts/sheet.ts';
 import { rasterCapabilityEnabled } from '../../print/raster/bands.ts';
-import { nativeFallbackCapabilities, type PaperOptions } from '../paper.ts';
+import type { PaperOptions } from '../paper.ts';
 import { rasterizeDocumentLines } from '../raster/raster-pass.ts';
 import type { Printout } from './job.ts';
 
 /** A pack template brings its own `columns`. */
-export type Layout = (paper: PaperOptions) => EncodedSheet & { columns?: number };
+type Layout = (paper: PaperOptions) => EncodedSheet & { columns?: number };
 
 /** Whose warnings go out with the text when no line had to be drawn. */
 const WARNINGS_WITHOUT_IMAGES = {
@@ -14,20 +14,16 @@ const WARNINGS_WITHOUT_IMAGES = {
   'delivery-slip': ['native', 'raster'],
 } as const;
 
-export function renderNatively(layOut: Layout, paper: PaperOptions): EncodedSheet {
-  return layOut({ ...paper, capabilities: nativeFallbackCapabilities(paper.capabilities) });
-}
-
 /**
  * Images replace the text only when every one of them was drawn. After a failure the warnings of both passes travel on,
  * so that a money row lost in either refuses the print.
  */
-export async function renderWithRasterFallback(
+export async function rasterizeIfEnabled(
   kind: keyof typeof WARNINGS_WITHOUT_IMAGES,
+  native: Printout,
   layOut: Layout,
   paper: PaperOptions,
 ): Promise<Printout> {
-  const native = renderNatively(layOut, paper);
   if (!rasterCapabilityEnabled(paper.capabilities)) return native;
 
   const sheet = layOut(paper);

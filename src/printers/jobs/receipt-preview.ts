@@ -3,34 +3,28 @@ import { escPosToText } from '../../print/escpos/preview.ts';
 import { rasterCapabilityEnabled } from '../../print/raster/bands.ts';
 import { displayCellWidth } from '../../print/text/display-cells.ts';
 import { stripTokens } from '../../print/text/tokens.ts';
-import { type PaperOptions, paperFor } from '../paper.ts';
 import { getPrinterConfig, PREVIEW_PRINTER } from '../targets.ts';
-import { type Layout, renderNatively } from './raster-fallback.ts';
-import { type Receipt, receiptLayout } from './receipt.ts';
+import { type PreparedReceipt, prepareReceipt, type Receipt, receiptDocumentLines } from './receipt.ts';
 
 const PREVIEW_CONTROL_LINE_RE = /^\s*\{(?:INIT|CUT|FEED|RAW_BYTES:[^}]*)\}\s*$/;
 
 export function previewReceipt(receipt: Receipt) {
   const printer = getPrinterConfig() ?? PREVIEW_PRINTER;
-  const paper = paperFor(printer, receipt);
-  const layOut = receiptLayout(receipt);
-  const native = renderNatively(layOut, paper);
-  const printsImages = native.warnings.length > 0 && rasterCapabilityEnabled(paper.capabilities);
-  const { text, warnings } = printsImages
-    ? previewReceiptText(layOut, paper)
-    : { text: escPosToText(native.data), warnings: native.warnings };
+  const prepared = prepareReceipt(receipt, printer);
+  const preview = previewReceiptText(prepared, receipt);
   return {
-    columns: paper.columns,
+    columns: prepared.paper.columns,
     printer: { id: printer.id, name: printer.name },
-    text,
-    escpos_base64: native.data.toString('base64'),
-    warnings,
+    text: preview?.text ?? escPosToText(prepared.data),
+    escpos_base64: prepared.data.toString('base64'),
+    warnings: (preview ?? prepared).warnings,
   };
 }
 
-/** Shows also the lines that will print as images, and so drops the warnings about them. */
-function previewReceiptText(layOut: Layout, paper: PaperOptions) {
-  const { lines, warnings, columns = paper.columns } = layOut(paper);
+/** Shows also the lines that will print as images, and so drops the warnings about them. Nothing when there are none. */
+function previewReceiptText({ paper, warnings: nativeWarnings }: PreparedReceipt, receipt: Receipt) {
+  if (nativeWarnings.length === 0 || !rasterCapabilityEnabled(paper.capabilities)) return undefined;
+  const { lines, warnings, columns = paper.columns } = receiptDocumentLines(receipt, paper);
   const shown = lines
     .filter((line) => !PREVIEW_CONTROL_LINE_RE.test(line))
     .map((line) => {

@@ -1,12 +1,13 @@
 import { log } from '../../platform/log.ts';
 import { appendCashDrawerPulse } from '../../print/escpos/encoder.ts';
 import type { ReceiptRecords } from '../../print/layouts/receipt.ts';
-import { paperFor, type TextOptions } from '../paper.ts';
-import { formatReceipt } from '../receipt-format.ts';
+import { nativePaper, type PaperOptions, paperFor, type TextOptions } from '../paper.ts';
+import { type FormattedReceipt, formatReceipt } from '../receipt-format.ts';
 import type { PrintDispatchResult } from '../results.ts';
+import type { PrintTarget } from '../targets.ts';
 import { shouldOpenDrawer } from './drawer-pulse.ts';
-import { financialRefusal, runJob, send } from './job.ts';
-import { type Layout, renderWithRasterFallback } from './raster-fallback.ts';
+import { financialRefusal, type Printout, runJob, send } from './job.ts';
+import { rasterizeIfEnabled } from './raster-fallback.ts';
 
 export interface Receipt extends ReceiptRecords, TextOptions {
   /** The `bill_template` setting. */
@@ -16,19 +17,27 @@ export interface Receipt extends ReceiptRecords, TextOptions {
   additionalLanguage?: string;
 }
 
+/** A receipt in text alone, and the paper that it was laid out for. */
+export interface PreparedReceipt extends Printout {
+  paper: PaperOptions;
+}
+
+export function prepareReceipt(receipt: Receipt, printer: PrintTarget): PreparedReceipt {
+  const paper = paperFor(printer, receipt);
+  const { data, warnings } = receiptDocumentLines(receipt, nativePaper(paper));
+  return { data, warnings, paper };
+}
+
 /** An image can show the currency's own sign, which text may have to spell in ASCII. */
-export function receiptLayout(receipt: Receipt): Layout {
+export function receiptDocumentLines(receipt: Receipt, paper: PaperOptions): FormattedReceipt {
   const { template, isReprint, language, additionalLanguage } = receipt;
-  return (paper) => {
-    const preserveCurrencySymbol = paper.capabilities.raster.enabled;
-    return formatReceipt(receipt, template, {
-      ...paper,
-      isReprint,
-      language,
-      additionalLanguage,
-      preserveCurrencySymbol,
-    });
-  };
+  const preserveCurrencySymbol = paper.capabilities.raster.enabled;
+  const options = { ...paper, isReprint, language, additionalLanguage, preserveCurrencySymbol };
+  return formatReceipt(receipt, template, options);
+}
+
+function rasterizeReceiptIfEnabled(prepared: PreparedReceipt, receipt: Receipt): Promise<Printout> {
+  return rasterizeIfEnabled('receipt', prepared, (paper) => receiptDocumentLines(receipt, paper), prepared.paper);
 }
 
 /** Always on the default print target. */
@@ -36,13 +45,13 @@ export function printReceipt(receipt: Receipt, signal?: AbortSignal): Promise<Pr
   const { template, useUnicode, isReprint } = receipt;
   log.info('[Printer] printReceipt called, template:', template, 'useUnicode:', useUnicode, 'isReprint:', isReprint);
   return runJob('[Printer] Print error:', { signal }, async (printer) => {
-    const paper = paperFor(printer, receipt);
-    const { data: body, warnings } = await renderWithRasterFallback('receipt', receiptLayout(receipt), paper);
+    const prepared = prepareReceipt(receipt, printer);
+    const { data: body, warnings } = await rasterizeReceiptIfEnabled(prepared, receipt);
     const refusal = financialRefusal(warnings);
     if (refusal) return refusal;
 
     const data = shouldOpenDrawer(printer, receipt.bill) ? appendCashDrawerPulse(body) : body;
-    log.info('[Printer] Using printer:', printer.name, printer.connection_type, 'columns:', paper.columns);
+    log.info('[Printer] Using printer:', printer.name, printer.connection_type, 'columns:', prepared.paper.columns);
     log.info('[Printer] Receipt data length:', data.length, 'bytes');
     log.info('[Printer] First 100 bytes:', Array.from(data.subarray(0, 100), (byte) => byte.toString(16)).join(' '));
     return send(printer, { data, warnings }, signal);

@@ -5,10 +5,10 @@ import type { DeliverySlipContact } from '../../print/layouts/delivery-slip-data
 import { renderKotViaDocument } from '../../print/layouts/kitchen-ticket.ts';
 import { normalizePrintLanguage } from '../../print/layouts/print-context.ts';
 import { getRegionalSnapshot } from '../../shop/settings/regional.ts';
-import { paperFor, type TextOptions } from '../paper.ts';
+import { nativePaper, type PaperOptions, paperFor, type TextOptions } from '../paper.ts';
 import type { PrintDispatchResult } from '../results.ts';
 import { type JobOptions, runJob, send } from './job.ts';
-import { renderWithRasterFallback } from './raster-fallback.ts';
+import { rasterizeIfEnabled } from './raster-fallback.ts';
 
 interface Ticket extends TextOptions {
   order: object;
@@ -22,11 +22,9 @@ export function printKOT(ticket: Ticket & { stationName: string }, options: JobO
   return runJob('[Printer] KOT print error:', options, async (printer) => {
     log.info('[Printer] Using printer:', printer.name, printer.connection_type);
     const wording = wordingOf(ticket);
-    const printout = await renderWithRasterFallback(
-      'kot',
-      (paper) => renderKotViaDocument(order, items, stationName, { ...paper, ...wording }),
-      paperFor(printer, ticket),
-    );
+    const layOut = (paper: PaperOptions) => renderKotViaDocument(order, items, stationName, { ...paper, ...wording });
+    const paper = paperFor(printer, ticket);
+    const printout = await rasterizeIfEnabled('kot', layOut(nativePaper(paper)), layOut, paper);
     log.info('[Printer] KOT data length:', printout.data.length, 'bytes');
     return send(printer, printout, options.signal);
   });
@@ -39,11 +37,10 @@ export function printDeliverySlip(
   const { order, items, contact, showCustomerPhone } = slip;
   return runJob('[Printer] Delivery slip print error:', options, async (printer) => {
     const wording = wordingOf(slip);
-    const printout = await renderWithRasterFallback(
-      'delivery-slip',
-      (paper) => renderDeliverySlipViaDocument(order, items, contact, { ...paper, ...wording, showCustomerPhone }),
-      paperFor(printer, slip),
-    );
+    const layOut = (paper: PaperOptions) =>
+      renderDeliverySlipViaDocument(order, items, contact, { ...paper, ...wording, showCustomerPhone });
+    const paper = paperFor(printer, slip);
+    const printout = await rasterizeIfEnabled('delivery-slip', layOut(nativePaper(paper)), layOut, paper);
     return send(printer, printout, options.signal);
   });
 }

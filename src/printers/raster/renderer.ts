@@ -34,14 +34,15 @@ function renderTimeoutMs(): number {
   return Number.isInteger(value) && value >= 1 && value <= MAX_RENDER_TIMEOUT_MS ? value : DEFAULT_RENDER_TIMEOUT_MS;
 }
 
-export class SurfaceRenderer implements RasterRenderer {
+/** The surface is a hidden Chromium page in the desktop shell, and a canvas of this process without one. */
+export class ChromiumRasterRenderer implements RasterRenderer {
   private readonly timeoutMs = renderTimeoutMs();
   private readonly pending = new Map<string, (result: RasterRenderResult) => void>();
   private readonly surface: RasterSurface;
   private readonly ready: Promise<void>;
   private settleReady = () => {};
   /** Why the surface is gone. A renderer never recovers; the next print makes a new one. */
-  private failure: string | undefined;
+  private readyError: string | undefined;
 
   constructor(private readonly options: RendererOptions) {
     this.surface = options.openSurface({
@@ -50,9 +51,9 @@ export class SurfaceRenderer implements RasterRenderer {
       onFailure: (detail) => this.failSurface(detail),
     });
     this.ready = new Promise((resolve) => {
-      const timer = setTimeout(() => this.failSurface('Raster surface readiness timed out'), this.timeoutMs);
+      const readyTimer = setTimeout(() => this.failSurface('Raster surface readiness timed out'), this.timeoutMs);
       this.settleReady = () => {
-        clearTimeout(timer);
+        clearTimeout(readyTimer);
         resolve();
       };
     });
@@ -72,7 +73,7 @@ export class SurfaceRenderer implements RasterRenderer {
       this.options.onActivity?.();
       await this.ready;
     }
-    if (this.isDestroyed()) return failed(requestId, this.failure || SURFACE_UNAVAILABLE);
+    if (this.isDestroyed()) return failed(requestId, this.readyError || SURFACE_UNAVAILABLE);
     if (this.pending.has(requestId)) return failed(requestId, 'Duplicate raster request ID');
 
     return new Promise((resolve) => {
@@ -92,7 +93,7 @@ export class SurfaceRenderer implements RasterRenderer {
   }
 
   isDestroyed(): boolean {
-    return this.failure !== undefined || this.surface.isDestroyed();
+    return this.readyError !== undefined || this.surface.isDestroyed();
   }
 
   destroy(): void {
@@ -108,8 +109,8 @@ export class SurfaceRenderer implements RasterRenderer {
   }
 
   private failSurface(detail: string): void {
-    if (this.failure !== undefined) return;
-    this.failure = detail;
+    if (this.readyError !== undefined) return;
+    this.readyError = detail;
     this.settleReady();
     for (const [requestId, answer] of this.pending) answer(failed(requestId, detail));
     try {

@@ -1,16 +1,16 @@
 /** The one renderer of all prints: made when first needed, and closed when the shop has not needed it for a while. */
 import { host } from '../../platform/host.ts';
-import { SurfaceRenderer } from './renderer.ts';
+import { ChromiumRasterRenderer } from './renderer.ts';
 
 const DEFAULT_RASTER_IDLE_TIMEOUT_MS = 300_000;
 
-let shared: SurfaceRenderer | undefined;
+let shared: ChromiumRasterRenderer | undefined;
 let idleTimer: NodeJS.Timeout | undefined;
 
-export function getSharedRasterRenderer(): SurfaceRenderer {
+export function getSharedRasterRenderer(): ChromiumRasterRenderer {
   if (!shared || shared.isDestroyed()) {
     destroySharedRasterRenderer();
-    shared = new SurfaceRenderer({
+    shared = new ChromiumRasterRenderer({
       openSurface: (events) => host().openRasterSurface(events),
       onActivity: resetSharedRasterIdleTimer,
     });

@@ -13,12 +13,12 @@ import type { RequestUser } from '../../shop/identity/request-user.ts';
 import { requireOrder } from '../../shop/orders/records.ts';
 import { getTenantMinorUnitFactor } from '../../shop/settings/regional.ts';
 import { settingOr } from '../../shop/settings/values.ts';
-import { reportPrintFailure } from '../jobs/failure-report.ts';
-import { printReceipt } from '../jobs/receipt.ts';
+import { printReceiptDetailed } from '../jobs/detailed.ts';
 import { previewReceipt } from '../jobs/receipt-preview.ts';
 import { resolveTenantReceiptLanguages } from '../languages.ts';
 import { readTextOptions } from '../paper.ts';
 import { getPrinterConfig, refuseWithoutPrinter } from '../targets.ts';
+import { refuseFailedPrint } from './failed-print.ts';
 import { findRequestedOrder, refuseUnknownOrder, requireOrderWithItems } from './order-facts.ts';
 import { receiptBusiness } from './receipt-business.ts';
 
@@ -41,19 +41,11 @@ export async function printBill(body: Fields, user: RequestUser, signal?: AbortS
   log.info('[Print Bill] Preparing receipt', { template });
   if (preview) return { preview, ...previewReceipt(receipt) };
 
-  const result = await printReceipt(receipt, signal);
-  const { ok, warnings = [] } = result;
-  const refusal = ok ? undefined : reportPrintFailure('receipt', result);
-  const { code, correlation_id, stage, failure_class }: Fields = refusal?.fields ?? {};
-  log.info('[Print Bill] Print completed', {
-    ok,
-    code,
-    correlation_id,
-    stage,
-    failure_class,
-    warnings: warnings.length,
-  });
-  if (refusal) throw refusal;
+  const result = await printReceiptDetailed(receipt, signal);
+  const { ok, code, correlationId: correlation_id, stage, failureClass: failure_class, warnings = [] } = result;
+  const outcome = { ok, code, correlation_id, stage, failure_class, warnings: warnings.length };
+  log.info('[Print Bill] Print completed', outcome);
+  if (!ok) refuseFailedPrint(result, 'Print failed. Check printer connection and settings.', { warnings });
   return { warnings };
 }
 

@@ -4,13 +4,13 @@ import { buildDeliverySlipPrintData } from '../../print/layouts/delivery-slip-da
 import type { Fields } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { listOrderBills } from '../../shop/billing/records.ts';
-import { findOrderCustomer, loadOrderLines, requireOrder } from '../../shop/orders/records.ts';
+import { findOrderCustomer, getEffectiveOrderItems, requireOrder } from '../../shop/orders/records.ts';
 import { getRegionalSnapshot } from '../../shop/settings/regional.ts';
-import { reportPrintFailure } from '../jobs/failure-report.ts';
-import { printDeliverySlip } from '../jobs/tickets.ts';
+import { printDeliverySlipDetailed } from '../jobs/detailed.ts';
 import { resolveTenantReceiptLanguages } from '../languages.ts';
 import { readTextOptions } from '../paper.ts';
 import { getPrinterConfig, refuseWithoutPrinter } from '../targets.ts';
+import { refuseFailedPrint } from './failed-print.ts';
 import { phoneWithCountryCode, requireOrderWithItems, showsCustomerPhone } from './order-facts.ts';
 
 export async function printSlipOfOrder(body: Fields, signal?: AbortSignal) {
@@ -21,7 +21,7 @@ export async function printSlipOfOrder(body: Fields, signal?: AbortSignal) {
   const slip = {
     ...readTextOptions(body),
     order: { ...order, bills: getDeliverySlipBills(order.id) },
-    items: loadOrderLines(order.id),
+    items: getEffectiveOrderItems(order.id),
     contact: {
       name: customer?.name,
       phone: phoneWithCountryCode(customer),
@@ -30,8 +30,8 @@ export async function printSlipOfOrder(body: Fields, signal?: AbortSignal) {
     language: resolveTenantReceiptLanguages().primary,
     showCustomerPhone: showsCustomerPhone('delivery'),
   };
-  const result = await printDeliverySlip(slip, { signal });
-  if (!result.ok) throw reportPrintFailure('delivery_slip', result);
+  const result = await printDeliverySlipDetailed(slip, { signal });
+  if (!result.ok) refuseFailedPrint(result, 'Delivery slip print failed. Check printer connection.');
   return { warnings: result.warnings ?? [] };
 }
 

@@ -7,19 +7,18 @@ import { isKotPrintingEnabled } from '../../db/switches.ts';
 import { log } from '../../platform/log.ts';
 import { isKotItemPending } from '../../print/documents/kitchen-ticket.ts';
 import { recordsOf } from '../../print/layouts/order-records.ts';
-import type { PrintWarning } from '../../print/text/warnings.ts';
 import { type Fields, isList, parseJson, toText } from '../../rules/fields.ts';
 import { isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
 import { groupBy } from '../../rules/lists.ts';
-import { type Refusal, refuse } from '../../rules/refusal.ts';
+import { refuse } from '../../rules/refusal.ts';
 import { findTable } from '../../shop/floor/occupancy.ts';
-import { findOrder, findOrderCustomer, loadOrderLines } from '../../shop/orders/records.ts';
+import { findOrder, findOrderCustomer, getEffectiveOrderItems } from '../../shop/orders/records.ts';
 import { isSettingTrue } from '../../shop/settings/values.ts';
-import { reportPrintFailure } from '../jobs/failure-report.ts';
-import { printKOT } from '../jobs/tickets.ts';
+import { type DetailedPrintResult, printKOTDetailed } from '../jobs/detailed.ts';
 import { resolveTenantKotLanguage } from '../languages.ts';
 import { readTextOptions, type TextOptions } from '../paper.ts';
 import { findPrinter, getPrinterConfig, type PrintTarget, refuseWithoutPrinter } from '../targets.ts';
+import { refuseFailedPrint } from './failed-print.ts';
 import { findRequestedOrder, refuseUnknownOrder } from './order-facts.ts';
 
 interface StationGroup {
@@ -40,11 +39,12 @@ export async function printKitchenTickets(body: Fields, signal?: AbortSignal) {
   if (!getPrinterConfig()) refuseWithoutPrinter();
   if (!order) refuseUnknownOrder();
 
-  const items = pendingAmong(isList(body.items) ? body.items : loadOrderLines(order.id));
+  const items = pendingAmong(isList(body.items) ? body.items : getEffectiveOrderItems(order.id));
   const groups = body.stationName ? [{ stationName: toText(body.stationName), items }] : routeItemsToStations(items);
-  const { warnings, failures } = await printGroups(order, groups, readTextOptions(body), signal);
-  if (failures[0]) throw failures[0];
-  return { warnings };
+  const results = await printGroups(order, groups, readTextOptions(body), signal);
+  const failed = results.find(({ ok }) => !ok);
+  if (failed) refuseFailedPrint(failed, 'KOT print failed. Check printer connection.');
+  return { warnings: results.flatMap(({ warnings = [] }) => warnings) };
 }
 
 /** Tells whether any ticket printed. Never rejects: the release stands either way. */
@@ -58,9 +58,8 @@ export async function autoPrintReleasedOrderKot(orderId: number): Promise<boolea
       useUnicode: isSettingTrue('printer_use_unicode'),
       arabicShaping: shaping === null ? undefined : shaping === 'true',
     };
-    const groups = routeItemsToStations(pendingAmong(loadOrderLines(orderId)));
-    const { failures } = await printGroups(order, groups, text);
-    return failures.length < groups.length;
+    const groups = routeItemsToStations(pendingAmong(getEffectiveOrderItems(orderId)));
+    return (await printGroups(order, groups, text)).some(({ ok }) => ok);
   } catch (error) {
     log.error('[Scheduled Release KOT] Automatic KOT print failed:', error);
     return false;
@@ -108,12 +107,10 @@ async function printGroups(row: OrderRow, groups: readonly StationGroup[], text:
   const table = row.table_id ? findTable(row.table_id) : undefined;
   const order = { ...row, table: { name: table?.number }, customer: { name: findOrderCustomer(row)?.name } };
   const language = resolveTenantKotLanguage();
-  const warnings: PrintWarning[] = [];
-  const failures: Refusal[] = [];
+  const results: DetailedPrintResult[] = [];
   for (const { stationName, items, printer } of groups.filter((group) => group.items.length > 0)) {
-    const result = await printKOT({ order, items, stationName, language, ...text }, { targetPrinter: printer, signal });
-    warnings.push(...(result.warnings ?? []));
-    if (!result.ok) failures.push(reportPrintFailure('kot', result));
+    const ticket = { order, items, stationName, language, ...text };
+    results.push(await printKOTDetailed(ticket, { targetPrinter: printer, signal }));
   }
-  return { warnings, failures };
+  return results;
 }

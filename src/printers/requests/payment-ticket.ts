@@ -7,8 +7,7 @@ import type { Major } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
 import type { BilledOrder } from '../../shop/billing/bill-lines.ts';
 import { TICKET_PREFIX } from '../../shop/orders/tickets.ts';
-import { reportPrintFailure } from '../jobs/failure-report.ts';
-import { printPaymentTicket } from '../jobs/payment-ticket.ts';
+import { printPaymentTicketDetailed } from '../jobs/detailed.ts';
 import {
   findPrinter,
   getBrowserPrinter,
@@ -17,6 +16,7 @@ import {
   type PrintTarget,
   refuseWithoutPrinter,
 } from '../targets.ts';
+import { refuseFailedPrint } from './failed-print.ts';
 import { requireOrderWithItems } from './order-facts.ts';
 
 /** Prints the ticket, or gives the till what it needs to show it or to print it on a printer of its own. */
@@ -25,13 +25,13 @@ export async function printTicketOfOrder(body: Fields, signal?: AbortSignal) {
   const targetPrinter = choosePrinter(body);
   const ticket = ticketOf(requireOrderWithItems(orderId));
   const preview = Boolean(body.preview);
-  const result = await printPaymentTicket(ticket, {
+  const result = await printPaymentTicketDetailed(ticket, {
     targetPrinter,
     signal,
     preview,
     useUnicode: Boolean(body.useUnicode),
   });
-  if (!result.ok) throw reportPrintFailure('payment_ticket', result);
+  if (!result.ok) refuseFailedPrint(result, 'Payment ticket print failed. Check printer connection.');
 
   const { lines, columns, warnings = [] } = result;
   const bytes = [...(result.bytes ?? [])];

@@ -1,7 +1,5 @@
 import type { BillRow } from '../../db/rows/billing.ts';
-import { one, sqlValue } from '../../db/sql.ts';
-import type { Major } from '../../rules/money.ts';
-import { getWalletBalance } from '../../shop/customers/wallet.ts';
+import { getWalletBalance, ledgerTotal } from '../../shop/customers/wallet.ts';
 import { findOrderCustomer } from '../../shop/orders/records.ts';
 import { isLoyaltyEnabled } from '../../shop/settings/loyalty.ts';
 import { deriveCurrencySymbol, getStoredCountry, getTenantCurrency } from '../../shop/settings/regional.ts';
@@ -29,8 +27,8 @@ export function receiptBusiness(bill: ReceiptBill, orderType: string) {
     customer_name: customer?.name ?? '',
     customer_phone: phoneWithCountryCode(customer),
     show_customer_phone: showsCustomerPhone(orderType),
-    points_earned: pointsOfBill(bill, 'credit'),
-    points_redeemed: pointsOfBill(bill, 'debit'),
+    points_earned: bill.customer_id ? ledgerTotal(bill.id, 'credit') : 0,
+    points_redeemed: bill.customer_id ? ledgerTotal(bill.id, 'debit') : 0,
     points_balance: bill.customer_id && isLoyaltyEnabled() ? getWalletBalance(bill.customer_id) : null,
     trim_decimals: isSettingTrue('printer_trim_decimals'),
     timezone: text('timezone'),
@@ -46,10 +44,4 @@ export function receiptBusiness(bill: ReceiptBill, orderType: string) {
     receipt_logo_raster: text('receipt_logo_raster'),
     footer_note: text('bill_footer_message'),
   };
-}
-
-function pointsOfBill({ id, customer_id }: ReceiptBill, type: 'credit' | 'debit'): Major {
-  if (!customer_id) return 0;
-  const points = sqlValue<Major>('SELECT ROUND(TOTAL(amount), 8) FROM loyalty_ledger WHERE bill_id = ? AND type = ?');
-  return one(points.get(id, type));
 }

@@ -15,7 +15,7 @@ export interface BillTemplateSelection {
   readonly id: string;
 }
 
-export function isCoreBillTemplate(value: unknown): value is (typeof CORE_BILL_TEMPLATES)[number] {
+function isCoreBillTemplate(value: unknown): value is (typeof CORE_BILL_TEMPLATES)[number] {
   return isOneOf(CORE_BILL_TEMPLATES, value);
 }
 

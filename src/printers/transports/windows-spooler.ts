@@ -35,7 +35,7 @@ export async function printViaUSBWindows(
     log.info(`[Printer] Windows raw print accepted for "${queue}" (${output.trim()})`);
     return { ok: true, ...parseWindowsPrintOutput(output) };
   } catch (error) {
-    const detail = capWindowsPrintDetail(redactWindowsPrintPayloadPath(describePowerShellFailure(error), path));
+    const detail = describeWindowsRawPrintFailure(error, path);
     log.error(`[Printer] Windows raw print failed for "${queue}":`, detail);
     return {
       ...classifiedFailure(detail),
@@ -55,6 +55,10 @@ function parseWindowsPrintOutput(output: unknown): Pick<PrintDispatchResult, 'jo
     driverName: trimmedText(DriverName) || undefined,
     printerStatus: typeof PrinterStatus === 'number' ? PrinterStatus : undefined,
   };
+}
+
+function describeWindowsRawPrintFailure(error: unknown, payloadPath: string): string {
+  return capWindowsPrintDetail(redactWindowsPrintPayloadPath(describePowerShellFailure(error), payloadPath));
 }
 
 /** The temporary folder holds the user's name, and the log goes out with support tickets. */
