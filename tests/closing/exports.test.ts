@@ -102,6 +102,17 @@ it('writes a page that keeps every figure readable by machine and shows markup a
   expect(page).not.toContain('<b>');
 });
 
+it('reads right to left in Arabic, with times and figures as they were', async () => {
+  await workDay(shop);
+  const [summary] = await workbookOf('z-report/export?format=xlsx&lang=ar');
+  expect(summary).toMatchObject({ name: expect.stringMatching(/\p{Script=Arabic}/u), view: { rightToLeft: true } });
+  expect(summary?.rows).toContainEqual(['Shift Payroll', 0]);
+  const page = await report(shop.owner, 'z-report/export?format=html&lang=ar');
+  expect(page).toContain('<html lang="ar" dir="rtl">');
+  expect(page).toContain('<span class="bidi-text" dir="ltr">2026-03-10 08:09</span>');
+  expect(page).toContain('data-metric="Cash Variance" data-value="-7"');
+});
+
 it('exports an empty shift without the rows that have nothing to say', async () => {
   await openShift(shop.owner);
   const path = `shift-closures/${(await closeShift(shop.owner)).closure_id}/export`;

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { upsertSettings } from '../../src/db/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
-import { endShift, storeBill } from '../drawer/stored-rows.ts';
+import { endShiftWithoutZ, storeBill } from '../drawer/stored-rows.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
 import { line, sell } from '../support/sale.ts';
@@ -152,7 +152,7 @@ describe('reconciling a day', () => {
 
   it('tells no difference from shifts that nobody counted', async () => {
     await openShift(shop.owner);
-    endShift();
+    endShiftWithoutZ();
     await openShift(shop.owner);
     await move(shop.owner, 'pay_in', 500);
     clock.advance({ days: 8 });

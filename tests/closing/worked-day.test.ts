@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { initDatabase } from '../../src/db/open.ts';
 import { upsertSettings } from '../../src/db/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { clock } from '../support/clock.ts';
@@ -133,6 +134,7 @@ it('leaves the stored closes as they are, and takes no more cash on the closed d
   await expect(refund(shop, early.bill, { amount: 1 })).rejects.toThrow('This day is already closed');
   expect((await shop.owner.post('/api/cash-sessions/open', {})).status).toBe(409);
 
+  initDatabase();
   expect(stored()).toEqual(before);
   expect((await report(shop.owner, 'x-report')).xReport).toMatchObject({ zNumber: 3, grossCollected: 56 });
   clock.advance({ days: 1 });

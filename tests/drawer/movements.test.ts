@@ -5,9 +5,9 @@ import { insertRow } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
 import { insertCashDrawerMovement } from '../../src/shop/drawer/movement-store.ts';
 import { clock } from '../support/clock.ts';
-import { openShift } from '../support/shift.ts';
+import { closeDay, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { storeDayClose, TODAY } from './stored-rows.ts';
+import { TODAY } from './stored-rows.ts';
 
 const shop = useShop();
 const MOVEMENTS = '/api/cash-closures/movements';
@@ -93,7 +93,7 @@ it('needs a shift where the store demands one', async () => {
 
 it('neither adds to a closed day nor voids on it', async () => {
   const { movement } = await record('pay_in', 5).ok();
-  storeDayClose(shop.owner.id);
+  await closeDay(shop.owner);
   const reply = await record('pay_in', 5);
   expect(reply).toMatchObject(refusedWith(409, 'day_already_closed'));
   expect(reply.body).not.toHaveProperty('code');

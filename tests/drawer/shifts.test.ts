@@ -7,9 +7,9 @@ import { sessionBusinessDate } from '../../src/shop/drawer/business-days.ts';
 import { openSessionBlockingDayClose } from '../../src/shop/drawer/close-guards.ts';
 import { isCashTender, requireOpenSessionForCashTender } from '../../src/shop/drawer/gate.ts';
 import { clock } from '../support/clock.ts';
-import { openShift } from '../support/shift.ts';
+import { closeDay, closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { endShift, storeBill, storeDayClose, storeMethod, storeRefund, TODAY } from './stored-rows.ts';
+import { storeBill, storeDayClose, storeMethod, storeRefund, TODAY } from './stored-rows.ts';
 
 const shop = useShop();
 const open = (body: object = {}) => shop.owner.post('/api/cash-sessions/open', body);
@@ -30,11 +30,11 @@ describe('opening a shift', () => {
     });
     expect(await current()).toEqual({ ...shift, expected_cash_cents: 5000 });
 
-    endShift();
+    await closeShift(shop.owner);
     await openShift(cashier, 7000);
     expect(floats()).toEqual([5000]);
 
-    endShift();
+    await closeShift(shop.owner);
     clock.advance({ days: 1 });
     await open().ok();
     expect(floats()).toEqual([5000, 0]);
@@ -56,8 +56,8 @@ describe('opening a shift', () => {
     expect((await (await shop.as('chef')).post('/api/cash-sessions/open', {})).status).toBe(403);
     await open().ok();
     expect(await open()).toMatchObject({ status: 409, body: { display_code: 'session_already_open' } });
-    endShift();
-    storeDayClose(shop.owner.id);
+    await closeShift(shop.owner);
+    await closeDay(shop.owner);
     expect(await open()).toMatchObject({ status: 409, body: { display_code: 'day_already_closed' } });
   });
 

@@ -1,4 +1,5 @@
 /** Cash records written straight into the tables, in shapes and at times that the routes would not produce today. */
+
 import { randomUUID } from 'node:crypto';
 import type { BillRow, PaymentMethodRow, RefundRow } from '../../src/db/rows/billing.ts';
 import type { CashClosureRow } from '../../src/db/rows/cash.ts';
@@ -6,6 +7,7 @@ import type { OrderRow } from '../../src/db/rows/sales.ts';
 import { nextZNumber } from '../../src/db/sequences.ts';
 import { insertRow, sql } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
+import { businessDayWindow } from '../../src/shop/drawer/business-days.ts';
 
 /** The business date on which every test begins. */
 export const TODAY = '2026-03-10';
@@ -33,11 +35,13 @@ export function storeMethod(name: string, is_active = 1): number {
   return insertRow<PaymentMethodRow>('payment_methods', { name, is_active });
 }
 
-export function storeDayClose(userId: string, business_date = TODAY): void {
+/** A day's Z with all figures zero but those given, also beside an open shift. */
+export function storeDayClose(userId: string, business_date = TODAY, figures: Partial<CashClosureRow> = {}): void {
+  const [period_start, period_end] = businessDayWindow(business_date);
   insertRow<CashClosureRow>('cash_closures', {
     business_date,
-    period_start: now(),
-    period_end: now(),
+    period_start,
+    period_end,
     expected_cash_cents: 0,
     counted_cash_cents: 0,
     variance_cents: 0,
@@ -48,9 +52,11 @@ export function storeDayClose(userId: string, business_date = TODAY): void {
     refund_count: 0,
     z_number: nextZNumber(),
     closed_by: userId,
+    ...figures,
   });
 }
 
-export function endShift(): void {
+/** Leaves the open shift closed without a Z. */
+export function endShiftWithoutZ(): void {
   sql("UPDATE cash_sessions SET status = 'closed', closed_at = ? WHERE status = 'open'").run(now());
 }

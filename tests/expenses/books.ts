@@ -1,9 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { currentBusinessDate } from '../../src/db/business-day.ts';
-import type { CashClosureRow } from '../../src/db/rows/cash.ts';
-import { insertRow, sql, sqlValue } from '../../src/db/sql.ts';
-import { now } from '../../src/db/timestamps.ts';
-import { businessDayWindow } from '../../src/shop/drawer/business-days.ts';
+import { sqlValue } from '../../src/db/sql.ts';
 import { ensureExpenseCategory } from '../../src/shop/expenses/categories.ts';
 import type { Client, Json } from '../support/client.ts';
 import type { Staff } from '../support/shop.ts';
@@ -42,25 +39,4 @@ export function rowCounts(): number[] {
     'payroll_payouts',
   ];
   return tables.map((table) => Number(sqlValue(`SELECT COUNT(*) FROM ${table}`).get()));
-}
-
-/** Stores a close with the figures that a test needs; all others are zero. */
-export function storeClosure(by: Staff, figures: Partial<CashClosureRow> = {}): number {
-  const business_date = figures.business_date ?? currentBusinessDate();
-  const [period_start, period_end] = businessDayWindow(business_date);
-  return insertRow<CashClosureRow>('cash_closures', {
-    ...{ scope: 'day', business_date, period_start, period_end, closed_by: by.id, created_at: now() },
-    ...{ opening_float_cents: 0, expected_cash_cents: 0, counted_cash_cents: 0, variance_cents: 0 },
-    ...{ gross_collected_cents: 0, refunded_cents: 0, net_collected_cents: 0, bill_count: 0, refund_count: 0 },
-    ...{ payment_methods_json: '[]', staff_sales_json: '[]', tax_components_json: '[]' },
-    z_number: sqlValue<number>('SELECT COUNT(*) + 1 FROM cash_closures').get(),
-    ...figures,
-  });
-}
-
-export function endShift(closureId: number | null = null): void {
-  sql("UPDATE cash_sessions SET status = 'closed', closed_at = ?, closure_id = ? WHERE status = 'open'").run(
-    now(),
-    closureId,
-  );
 }

@@ -1,24 +1,17 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
+import { initDatabase } from '../../src/db/open.ts';
 import { upsertSettings } from '../../src/db/settings-store.ts';
-import { insertRow, sql } from '../../src/db/sql.ts';
+import { sql } from '../../src/db/sql.ts';
 import { sha256Hex } from '../../src/platform/digest.ts';
 import { expenseRequestHash } from '../../src/shop/expenses/mutations.ts';
+import { storeDayClose } from '../drawer/stored-rows.ts';
 import type { Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
-import { openShift } from '../support/shift.ts';
+import { closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import {
-  addExpense,
-  endShift,
-  expectedCash,
-  expenseBody,
-  pay,
-  rowCounts,
-  storeClosure,
-  TODAY,
-  write,
-} from './books.ts';
+import { denyPermission } from '../support/stock.ts';
+import { addExpense, expectedCash, expenseBody, pay, rowCounts, TODAY, write } from './books.ts';
 
 const shop = useShop();
 
@@ -37,12 +30,13 @@ describe('keys', () => {
     expect(expenseRequestHash('void_expense', 'E', { reason: 'Payroll payout undone' })).toBe(sha256Hex(text));
   });
 
-  it('gives the first answer again, to the same user for the same request only', async () => {
+  it('gives the first answer again, also from the reopened file, to the same user for the same request only', async () => {
     const body = expenseBody(shop.owner, 1000);
     const first = await write(shop.owner, '', body, 'k');
     expect([first.status, first.headers.get('idempotent-replay')]).toEqual([201, null]);
     await pay(shop.owner, first.body.expense, 1000, 'card');
     const before = rowCounts();
+    initDatabase();
 
     const again = await write(shop.owner, '', { ...body, currency_code: 'usd', payee: ' ' }, 'k');
     expect([again.status, again.body, again.headers.get('idempotent-replay')]).toEqual([201, first.body, 'true']);
@@ -186,7 +180,7 @@ describe('payments', () => {
     const undone = await write(shop.owner, reversal(payment), { reason: 'x' }).ok();
     await expectRefused(reversal(payment), { reason: 'x' }, 409, { code: 'payment_already_reversed' });
     await expectRefused(reversal(undone.payment), { reason: 'x' }, 409, { code: 'reversal_not_reversible' });
-    storeClosure(shop.owner);
+    storeDayClose(shop.owner.id);
     await expectRefused(path, cash, 409, { code: 'day_closed' });
     upsertSettings({ currency: 'EUR' });
     await expectRefused(path, cash, 409, { code: 'currency_mismatch' });
@@ -197,12 +191,7 @@ describe('payments', () => {
     const expense = await addExpense(shop.owner, 1000);
     const payment = await pay(shop.owner, expense, 100);
     const manager = await shop.as('manager');
-    insertRow('user_permission_overrides', {
-      user_id: manager.id,
-      permission_id: 'cash.movements.manage',
-      effect: 'deny',
-      updated_by: shop.owner.id,
-    });
+    await denyPermission(shop.owner, manager.id, 'cash.movements.manage');
     await pay(manager, expense, 100, 'card');
     const denied = { code: 'permission_denied' };
     await expectRefused(`/${expense.id}/payments`, { amount_minor: 1, method: 'cash' }, 403, denied, manager);
@@ -223,7 +212,7 @@ describe('payments', () => {
     await write(manager, reversal(early), wrong).ok();
     expect(await expectedCash(shop.owner)).toBe(4400);
 
-    endShift();
+    await closeShift(shop.owner);
     await openShift(shop.owner, 1000);
     await expectRefused(reversal(late), wrong, 403, { code: 'owner_required' }, manager);
     expect((await write(shop.owner, reversal(late), wrong).ok()).payment).toMatchObject({
@@ -245,7 +234,7 @@ describe('payments', () => {
     );
     for (const [step, amount] of fc.sample(steps, { seed: 11, numRuns: 40 })) {
       if (step === 'shift') {
-        endShift();
+        await closeShift(shop.owner);
         await openShift(shop.owner, drawer);
       } else if (step === 'reverse') {
         for (const payment of standing.splice(amount % (standing.length || 1), 1)) {

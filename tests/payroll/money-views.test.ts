@@ -1,32 +1,22 @@
 import { expect, it } from 'vitest';
 import { insertRow, sql } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
-import { businessDayWindow } from '../../src/shop/drawer/business-days.ts';
-import { moneyDay } from '../../src/shop/reports/money-day.ts';
-import { moneyPeriod } from '../../src/shop/reports/money-period.ts';
-import { addExpense, endShift, expenseBody, pay, storeClosure, TODAY, write } from '../expenses/books.ts';
+import { report } from '../closing/worked-day.ts';
+import { storeDayClose } from '../drawer/stored-rows.ts';
+import { addExpense, expenseBody, pay, TODAY, write } from '../expenses/books.ts';
+import type { Client } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
-import { openShift } from '../support/shift.ts';
+import { line, sell } from '../support/sale.ts';
+import { closeDay, closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
+import { denyPermission } from '../support/stock.ts';
 import { storeRefund, storeSale } from './takings.ts';
 
 const shop = useShop();
 
-function day(shown = true) {
-  const [periodStart, periodEnd] = businessDayWindow(TODAY);
-  return moneyDay({
-    date: TODAY,
-    periodStart,
-    periodEnd,
-    withProfit: shown,
-    withPayroll: shown,
-    withExpenses: shown,
-    asOf: now(),
-  });
-}
-
-const period = (from = TODAY, to = TODAY) => moneyPeriod({ from, to, asOf: now() });
+const day = (by: Client = shop.owner) => report(by, 'money-day');
+const period = (from = TODAY, to = TODAY) => report(shop.owner, `money-period?from=${from}&to=${to}`);
 
 /** Opens a shift that pays its opener 30.00. */
 async function openPaidShift() {
@@ -88,7 +78,7 @@ it('works out the same day in both views', async () => {
     payroll_cents: 3000,
     net_profit_cents: 1400,
   };
-  expect(day()).toMatchObject({
+  expect(await day()).toMatchObject({
     takings: { net_cents: 10_200, refunded_cents: 2700, bill_count: 3 },
     drawer: {
       shifts: [{ cash_sales_cents: 11_000, pay_out_cents: 2400, counted_cents: null }],
@@ -103,14 +93,16 @@ it('works out the same day in both views', async () => {
       { kind: 'cost_over_price', names: ['Tart'] },
     ],
   });
-  expect(day(false)).toMatchObject({
+  const manager = await shop.as('manager');
+  await denyPermission(shop.owner, manager.id, 'expenses.view');
+  expect(await day(manager)).toMatchObject({
     expenses: [],
     payroll: [],
     supplier_debt: { total_cents: 0 },
     profit: null,
     checks: [],
   });
-  expect(period()).toMatchObject({
+  expect(await period()).toMatchObject({
     totals: { takings_cents: 10_200, ...costs },
     payroll: [{ shift_count: 1, earned_cents: 3000, paid_cents: 2000 }],
     products: [
@@ -119,19 +111,23 @@ it('works out the same day in both views', async () => {
       { name: 'Scone', profit_cents: null, unknown_cost_quantity: 1, sales_class: 'steady' },
     ],
   });
-  expect(period('2026-03-11', '2026-03-17').previous).toMatchObject({ from: '2026-03-04', to: TODAY, totals: costs });
+  expect((await period('2026-03-11', '2026-03-17')).previous).toMatchObject({
+    from: '2026-03-04',
+    to: TODAY,
+    totals: costs,
+  });
 });
 
 it('sets typed salary aside up to the pay of the shifts, unless someone without a rate worked', async () => {
   await openPaidShift();
   await addExpense(shop.owner, 5000, 'Wages');
   await addExpense(shop.owner, 700, 'Water and sewage');
-  expect(day().profit).toMatchObject({
+  expect((await day()).profit).toMatchObject({
     salary_expenses_cents: 3000,
     expense_categories: [{ name: 'Wages', cents: 2000 }, { cents: 700 }],
   });
   await (await shop.as('cashier')).post('/api/payroll/attendance/check-in').ok();
-  expect(day().profit).toMatchObject({ salary_expenses_cents: 0, expenses_cents: 5700 });
+  expect((await day()).profit).toMatchObject({ salary_expenses_cents: 0, expenses_cents: 5700 });
 });
 
 it('does not take stock off profit twice, even when its expense was replaced', async () => {
@@ -147,15 +143,19 @@ it('does not take stock off profit twice, even when its expense was replaced', a
     created_at: now(),
   });
   await write(shop.owner, `/${settled.id}/replace`, { ...expenseBody(shop.owner, 950), reason: 'Typo' }).ok();
-  expect(day()).toMatchObject({ expenses: [{ kind: 'stock', amount_cents: 950 }], profit: { expenses_cents: 0 } });
+  expect(await day()).toMatchObject({
+    expenses: [{ kind: 'stock', amount_cents: 950 }],
+    profit: { expenses_cents: 0 },
+  });
 });
 
-it('moves the day with a late expense, and not the period of a closed day', async () => {
+it('moves the day with a late expense, and neither the period nor the Z of a closed day', async () => {
   await addExpense(shop.owner, 1000);
-  storeClosure(shop.owner, { day_profit_json: JSON.stringify(day().profit) });
+  await closeDay(shop.owner);
   await addExpense(shop.owner, 250);
-  expect(day().profit?.net_profit_cents).toBe(-1250);
-  expect(period()).toMatchObject({ closed_day_count: 1, days: [{ closed: true, net_profit_cents: -1000 }] });
+  expect((await day()).profit.net_profit_cents).toBe(-1250);
+  expect(await period()).toMatchObject({ closed_day_count: 1, days: [{ closed: true, net_profit_cents: -1000 }] });
+  expect((await report(shop.owner, 'z-report')).zReport.day_profit.net_profit_cents).toBe(-1000);
 });
 
 it('completes a close stored without pay, and recomputes what cannot be read', async () => {
@@ -164,18 +164,18 @@ it('completes a close stored without pay, and recomputes what cannot be read', a
   await addExpense(shop.owner, 5000, 'Wages');
   const expense_categories = [{ name: 'Wages', cents: 5000, count: 1 }];
   const old = {
-    ...day().profit,
+    ...(await day()).profit,
     payroll_cents: undefined,
     salary_expenses_cents: undefined,
     expenses_cents: 5000,
     expense_categories,
     net_profit_cents: -4000,
   };
-  storeClosure(shop.owner, { day_profit_json: JSON.stringify(old), payment_methods_json: '{' });
+  storeDayClose(shop.owner.id, TODAY, { day_profit_json: JSON.stringify(old), payment_methods_json: '{' });
   const older = { ...old, expenses_cents: 80, expense_count: 2, expense_categories: undefined, net_profit_cents: -80 };
-  storeClosure(shop.owner, { business_date: '2026-03-09', day_profit_json: JSON.stringify(older) });
-  storeClosure(shop.owner, { business_date: '2026-03-08', day_profit_json: '[]' });
-  expect(period('2026-03-08')).toMatchObject({
+  storeDayClose(shop.owner.id, '2026-03-09', { day_profit_json: JSON.stringify(older) });
+  storeDayClose(shop.owner.id, '2026-03-08', { day_profit_json: '[]' });
+  expect(await period('2026-03-08')).toMatchObject({
     totals: { payroll_cents: 3000, expenses_cents: 2080, net_profit_cents: -4080 },
     expense_categories: [
       { name: 'Wages', cents: 2000 },
@@ -186,21 +186,16 @@ it('completes a close stored without pay, and recomputes what cannot be read', a
 });
 
 it('points at counts, orders and stock that do not reconcile', async () => {
+  const coffee = await addProduct(shop.owner, { price: 4, cost_price: 1 });
   for (const counted of [500, 850, 900, 920]) {
     await openShift(shop.owner, 500);
-    endShift(
-      storeClosure(shop.owner, {
-        scope: 'session',
-        expected_cash_cents: 900,
-        counted_cash_cents: counted,
-        variance_cents: counted - 900,
-      }),
-    );
+    await sell(shop.owner, [line(coffee)]);
+    await closeShift(shop.owner, counted);
   }
   insertRow('orders', { order_number: 'A', status: 'served', total: 12.5, created_at: now() });
   const { id } = await addProduct(shop.owner, { name: 'Beans' });
   sql('UPDATE products SET track_inventory = 1, stock_quantity = -1 WHERE id = ?').run(id);
-  expect(day().checks).toMatchObject([
+  expect((await day()).checks).toMatchObject([
     { kind: 'float_only_count', amount_cents: 400 },
     { kind: 'cash_short', amount_cents: 50 },
     { kind: 'cash_over', amount_cents: 20 },

@@ -1,16 +1,14 @@
 import { describe, expect, it } from 'vitest';
-import { now } from '../../src/db/timestamps.ts';
 import { hourlyPayCents, salesPayCents, scaled } from '../../src/shop/payroll/formulas.ts';
-import { shiftPayForSession } from '../../src/shop/payroll/payroll.ts';
 import { isSalaryCategory } from '../../src/shop/payroll/salary.ts';
-import { endShift, expectedCash, expenseBody, rowCounts, storeClosure, TODAY } from '../expenses/books.ts';
+import { refund } from '../closing/worked-day.ts';
+import { expectedCash, expenseBody, rowCounts, TODAY } from '../expenses/books.ts';
 import type { Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
-import { line, placeOrder } from '../support/sale.ts';
-import { openShift } from '../support/shift.ts';
+import { line, placeOrder, sell } from '../support/sale.ts';
+import { closeShift, openShift } from '../support/shift.ts';
 import { type Staff, useShop } from '../support/shop.ts';
-import { storeRefund, storeSale } from './takings.ts';
 
 const shop = useShop();
 
@@ -50,9 +48,9 @@ describe('pay', () => {
     });
 
     clock.advance({ hours: 1 });
-    await placeOrder(seller, [line(await addProduct(shop.owner))]);
-    storeSale(seller, 40);
-    storeRefund(opener, storeSale(opener, 60).billId, 1000);
+    const cake = await addProduct(shop.owner, { price: 20 });
+    await sell(seller, [line(cake, 2)]);
+    await refund(shop, (await sell(opener, [line(cake, 3)])).bill, { amount: 10 });
     await shop.owner.put(`/api/payroll/shifts/${shift.id}/adjustment`, { paid_minutes: 90, note: ' Late ' }).ok();
     clock.advance({ hours: 2 });
     await setRates(opener, 6000);
@@ -68,26 +66,24 @@ describe('pay', () => {
     });
     const [joined] = await linesOf(seller);
     expect(joined).toMatchObject({ paid_minutes: 120, sales_cents: 3600, total_cents: 1500 + 1200 + 180 });
-    expect(shiftPayForSession(shift.id, now())).toEqual({ name: 'manager', shift: opened });
+    expect((await opener.get('/api/payroll/my-shift').ok()).my_shift.shift).toEqual(opened);
     expect(await seller.get('/api/payroll/my-shift').ok()).toMatchObject({
       attendance: 'in',
       my_shift: { joined: true, shift: joined },
     });
     expect((await seller.get('/api/payroll')).status).toBe(403);
 
-    const staff_sales_json = JSON.stringify([
-      { user_id: opener.id, revenue_cents: 6000 },
-      { user_id: seller.id, revenue_cents: 4000 },
-    ]);
-    endShift(
-      storeClosure(opener, {
-        scope: 'session',
-        gross_collected_cents: 10_000,
-        net_collected_cents: 9000,
-        bill_count: 2,
-        staff_sales_json,
-      }),
-    );
+    const { closure_id } = await closeShift(opener);
+    const z = await opener.post(`/api/cash-closures/${closure_id}/print`, { registerPrinter: {} }).ok();
+    expect(z.lines.join()).toContain('47.40');
+    const view = (path: string) => shop.owner.get(`/api/reports/${path}`).ok();
+    expect((await view('x-report')).xReport.dayProfit.payroll_cents).toBe(4740 + 2880);
+    expect((await view('money-day')).payroll).toMatchObject([{ total_cents: 4740 }, { total_cents: 2880 }]);
+    expect(await view(`money-period?from=${TODAY}&to=${TODAY}`)).toMatchObject({
+      totals: { payroll_cents: 4740 + 2880 },
+      payroll: [{ earned_cents: 4740 }, { earned_cents: 2880 }],
+    });
+
     await openShift(seller);
     clock.advance({ hours: 1 });
     expect(await linesOf(seller)).toMatchObject([
@@ -105,7 +101,7 @@ describe('pay', () => {
     const cashier = await shop.as('cashier');
     await openShift(cashier);
     clock.advance({ hours: 1 });
-    endShift();
+    await closeShift(shop.owner);
     expect(await report()).toMatchObject({ employees: [], unrated: [{ name: 'cashier', shift_count: 1 }] });
     for (const rate of [100, 200]) {
       clock.advance({ minutes: 1 });
@@ -187,7 +183,7 @@ describe('payouts', () => {
     });
     expect(await expectedCash(shop.owner)).toBe(3500);
 
-    endShift();
+    await closeShift(shop.owner);
     const paid = rowCounts();
     expect((await shop.owner.delete(`/api/payroll/payouts/${id}`)).status).toBe(409);
     expect(rowCounts()).toEqual(paid);

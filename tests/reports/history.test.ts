@@ -18,13 +18,16 @@ const ONE_DAY_REPORTS = [
   'insights?days=1',
   'staff-analytics',
   'accounting-check',
+  'x-report',
+  'day-reconcile?profit=1',
+  'money-day',
   'daily-sales/export?format=csv&part=items',
   'customer-sales/export?format=csv',
 ];
 
 /** A step that walks a table of sales, or enters it by a column that a shop's whole history shares. */
 const READS_HISTORY =
-  /^SCAN (o|orders|b|bill|bills|i|order_items)\b|idx_orders_(type|user|table_id)|idx_order_items_product_id|created_at<\?\)(?<!AND created_at<\?\))/;
+  /^SCAN (o|orders|b|bill|bills|i|order_items|r|refunds)\b|idx_orders_(type|user|table_id)|idx_order_items_product_id|created_at<\?\)(?<!AND created_at<\?\))/;
 
 it('reads only the rows of the day for a report of one day', async () => {
   const db = getDatabase();

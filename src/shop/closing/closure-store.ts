@@ -1,4 +1,5 @@
 /** The frozen Z of a shift or a day: writing one, finding one, and reading its stored lists. */
+
 import type { CashClosureRow } from '../../db/rows/cash.ts';
 import { nextZNumber } from '../../db/sequences.ts';
 import { insertRow, sql, sqlValue } from '../../db/sql.ts';
@@ -6,6 +7,7 @@ import { log } from '../../platform/log.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { fieldsOf, isList, toNumber } from '../../rules/fields.ts';
 import type { Minor } from '../../rules/money.ts';
+import { refuse } from '../../rules/refusal.ts';
 import type { DayAggregates, MethodTotal, StaffSales } from '../drawer/aggregates.ts';
 import type { ListedMovement } from '../drawer/movement-store.ts';
 
@@ -66,6 +68,12 @@ function drawZNumber(): number {
   } catch (cause) {
     throw new Error(`Could not allocate Z number: ${errorMessage(cause) || 'sequence failure'}`, { cause });
   }
+}
+
+/** The id in a path. Anything else is refused with the words. */
+export function readClosureId(raw: string, words: string): number {
+  const id = Number(raw);
+  return Number.isSafeInteger(id) && id >= 1 ? id : refuse(400, words);
 }
 
 export function findClosure(id: number): CashClosureRow | undefined {

@@ -15,7 +15,7 @@ import {
 } from '../reports/closed-shifts.ts';
 import { dayProfitForClosure } from '../reports/closure-profit.ts';
 import type { DayProfit } from '../reports/day-profit.ts';
-import { END_OF_TIME } from '../reports/report-dates.ts';
+import { type DateRange, END_OF_TIME } from '../reports/report-dates.ts';
 import { closerName, findDayClosure, storedLateOffline, storedListOrEmpty } from './closure-store.ts';
 import { closureItemsSold, itemsSoldBetween } from './items-sold.ts';
 import { shiftStockMovement } from './stock-movement.ts';
@@ -57,11 +57,6 @@ export function zReportView(closure: CashClosureRow, dayProfit: DayProfit | null
   };
 }
 
-export function readShiftCloseId(raw: string): number {
-  const id = Number(raw);
-  return Number.isSafeInteger(id) && id >= 1 ? id : refuse(400, 'Invalid shift close id');
-}
-
 export function requireShiftClosure(id: number): ShiftClosureRow {
   return sql<ShiftClosureRow>(`${SHIFT_CLOSURE_SELECT} AND cc.id = ?`).get(id) ?? refuse(404, 'Shift close not found');
 }
@@ -71,8 +66,7 @@ export function openingTimeOf(closure: ShiftClosureRow): string {
   return closure.shift_opened_at ?? closure.period_start;
 }
 
-export function listShiftClosures(from: string, to: string) {
-  if (from > to) refuse(400, 'from must not be after to');
+export function listShiftClosures({ startDate: from, endDate: to }: DateRange) {
   const closures = sql<ShiftClosureRow>(
     `${SHIFT_CLOSURE_SELECT} AND cc.business_date BETWEEN ? AND ?
      ORDER BY cc.period_start DESC, cc.id DESC LIMIT ${SHIFT_LIST_LIMIT + 1}`,

@@ -18,9 +18,10 @@ import {
 } from '../drawer/movement-store.ts';
 import { NO_CASH_SESSION_ID } from '../drawer/records.ts';
 import { emit } from '../events.ts';
+import { liveDayProfit } from '../reports/day-profit.ts';
 import { findClosure, insertClosure, MAX_NOTES_LENGTH } from './closure-store.ts';
 import { zReportView } from './closure-views.ts';
-import { blockingOpenShift, liveDayProfit } from './live-day.ts';
+import { blockingOpenShift } from './live-day.ts';
 import { optionalSection } from './optional-section.ts';
 
 /**

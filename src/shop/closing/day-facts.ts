@@ -1,7 +1,6 @@
 /** One business day's cash, payment by payment and shift by shift. */
 import { sql } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { log } from '../../platform/log.ts';
 import { sumOf } from '../../rules/lists.ts';
 import type { Minor } from '../../rules/money.ts';
 import { dayReconcileHints } from '../../rules/reconcile/day-hints.ts';
@@ -21,10 +20,10 @@ import { businessDayWindow, sessionBusinessDate } from '../drawer/business-days.
 import { refundIssuedInWindow } from '../drawer/cash-indexes.ts';
 import { listCashDrawerMovements, sumCashMovements } from '../drawer/movement-store.ts';
 import { NO_CASH_SESSION_ID } from '../drawer/records.ts';
-import { getTenantMinorUnitFactor } from '../settings/regional.ts';
+import { liveDayProfit } from '../reports/day-profit.ts';
 import { type PaymentLine, paymentLinesBetween, toCheck, unpaidBetween } from './checks.ts';
 import { dayShift, shiftsAround } from './day-shifts.ts';
-import { liveDayProfit } from './live-day.ts';
+import { optionalSection } from './optional-section.ts';
 
 export function reconcileDay(businessDate: string, withProfit: boolean) {
   const facts = dayReconcileFacts(businessDate);
@@ -85,7 +84,7 @@ function isOwnedElsewhere(shifts: readonly DayShiftFacts[]) {
 
 function refundsBetween(start: string, end: string) {
   return sql<{ method: string; amount_cents: Minor }>(
-    `SELECT method, amount_cents FROM refunds WHERE ${refundIssuedInWindow()}`,
+    `SELECT method, amount_cents FROM refunds AS r WHERE ${refundIssuedInWindow()}`,
   )
     .all({ start, end })
     .map(({ method, amount_cents }) => ({ kind: checkKind(method), amount_cents }));
@@ -120,11 +119,7 @@ function handedAgainstOwed(shifts: readonly DayShiftFacts[], outsideCash: Minor)
 }
 
 function dayProfitOrNull(businessDate: string) {
-  try {
-    const takings = settledTakings(...businessDayWindow(businessDate), getTenantMinorUnitFactor());
-    return liveDayProfit(businessDate, takings.netCollectedCents);
-  } catch (error) {
-    log.error('[API] Day reconcile: day profit failed', businessDate, error);
-    return null;
-  }
+  return optionalSection(`[API] Day reconcile: day profit failed ${businessDate}`, null, () =>
+    liveDayProfit(businessDate, settledTakings(...businessDayWindow(businessDate)).netCollectedCents),
+  );
 }

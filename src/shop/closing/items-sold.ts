@@ -1,8 +1,10 @@
 /** What a shift or a day sold. An order paid in parts is listed once, where its last payment was taken. */
+
 import type { CashClosureRow, CashSessionRow } from '../../db/rows/cash.ts';
 import { sql } from '../../db/sql.ts';
 import { type Major, type Minor, toMinor } from '../../rules/money.ts';
 import { selectPaymentLines } from '../drawer/payment-lines.ts';
+import { PAID_IN_WINDOW } from '../drawer/settled-bills.ts';
 import { ownedByShift, shiftLines } from '../drawer/shift-ownership.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 
@@ -13,7 +15,7 @@ interface ItemSold {
 }
 
 const ORDERS_SETTLED_IN_WINDOW = `
-  SELECT b.order_id FROM bills AS b WHERE b.paid_at >= @start AND b.paid_at < @end
+  SELECT b.order_id FROM bills AS b WHERE ${PAID_IN_WINDOW}
     AND NOT EXISTS (SELECT 1 FROM bills AS later WHERE later.order_id = b.order_id AND +later.paid_at >= @end)`;
 
 export function closureItemsSold(closure: CashClosureRow): ItemSold[] {

@@ -1,12 +1,12 @@
 /** A business day as it stands, through the same figures that its close will freeze. */
 import type { CashClosureRow } from '../../db/rows/cash.ts';
 import { sql } from '../../db/sql.ts';
-import { type Minor, toMajor } from '../../rules/money.ts';
+import { toMajor } from '../../rules/money.ts';
 import { computeDayAggregates, expectedCashFromAggregates, type Takings } from '../drawer/aggregates.ts';
 import { businessDayWindow } from '../drawer/business-days.ts';
 import { openSessionBlockingDayClose } from '../drawer/close-guards.ts';
 import { activeOpeningFloatCents } from '../drawer/movement-store.ts';
-import { computeDayProfit, type DayProfit } from '../reports/day-profit.ts';
+import { liveDayProfit } from '../reports/day-profit.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { findDayClosure } from './closure-store.ts';
 
@@ -63,11 +63,6 @@ export function listsInMajorUnits(lists: Pick<Takings, 'paymentMethods' | 'staff
       orderCount,
     })),
   };
-}
-
-export function liveDayProfit(businessDate: string, netCollectedCents: Minor): DayProfit {
-  const [windowStart, windowEnd] = businessDayWindow(businessDate);
-  return computeDayProfit({ businessDate, windowStart, windowEnd, cashTotalCents: netCollectedCents });
 }
 
 export function blockingOpenShift(businessDate: string) {

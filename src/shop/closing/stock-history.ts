@@ -1,12 +1,12 @@
 import { one, sqlValue } from '../../db/sql.ts';
 import { parseDbTimestamp, toDbTimestamp } from '../../db/timestamps.ts';
+import { DAY_MS } from '../../rules/business-date.ts';
 import type { Minor } from '../../rules/money.ts';
 import type { StockCountLine } from '../../rules/stock/stock-hints.ts';
 
 // What the ledgers say about a counted item before its count. Of a product, only its own pool is looked at.
 
 const LOOKBACK_DAYS = 30;
-const DAY_MS = 86_400_000;
 
 const OWN_POOL_BEFORE = 'FROM inventory_movements WHERE product_id = @id AND variant_id IS NULL AND created_at < @at';
 

@@ -3,10 +3,11 @@
  * of its `paid_at`, and a refund follows its bill. The drawer follows the cash: each line and refund counts when it moved.
  * Bills of orders cancelled after payment stay in both, since their cash is in the drawer until it is counted.
  */
+
 import type { BillRow } from '../../db/rows/billing.ts';
 import { one, sql, sqlValue } from '../../db/sql.ts';
 import { seam } from '../../platform/seam.ts';
-import { sumOf } from '../../rules/lists.ts';
+import { groupBy, sumOf } from '../../rules/lists.ts';
 import { type Major, type Minor, toMinor } from '../../rules/money.ts';
 import { aggregateTaxComponents, type TaxComponent, type TaxDocument } from '../../rules/tax/components.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
@@ -20,10 +21,9 @@ import {
 } from './movement-store.ts';
 import { IS_CASH_REFUND, IS_DRAWER_CASH } from './payment-lines.ts';
 import { paymentMethodBreakdown } from './payment-methods.ts';
+import { listPaidBills, PAID_IN_WINDOW, sumPaidBills, sumRefundsOfPaidBills } from './settled-bills.ts';
 
 export const MAX_STAFF_ROWS = 20;
-
-const PAID_IN_WINDOW = 'b.paid_at >= @start AND b.paid_at < @end';
 
 /** By bill id, the order with its lines as that bill carries them: a guest check holds only its share of each. */
 export const billLines =
@@ -77,21 +77,16 @@ export function computePeriodAggregates(
   movements: ListedMovement[],
   floatOverride: Minor | null,
 ): DayAggregates {
-  const factor = getTenantMinorUnitFactor();
-  const bills = sql<BillRow>(`SELECT * FROM bills AS b WHERE ${PAID_IN_WINDOW} ORDER BY paid_at, id`).all({
-    start,
-    end,
-  });
-  const cash = cashDrawerSalesAndRefunds(start, end, factor);
+  const cash = cashDrawerSalesAndRefunds(start, end, getTenantMinorUnitFactor());
   const totals = sumCashMovements(movements, floatOverride !== null);
   return {
-    ...settledTakings(start, end, factor),
+    ...settledTakings(start, end),
     cashSalesCents: cash.salesCents,
     cashRefundsByCreatedAtCents: cash.refundsCents,
     ...totals,
     openingFloatCents: floatOverride ?? totals.openingFloatCents,
     cashMovements: movements,
-    taxComponents: taxComponentsOf(bills),
+    taxComponents: taxComponentsOf(listPaidBills({ start, end })),
   };
 }
 
@@ -109,20 +104,26 @@ function cashDrawerSalesAndRefunds(start: string, end: string, factor: number) {
      WHERE ${IS_DRAWER_CASH} AND line_time >= @start AND line_time < @end`,
   ).get({ start, end, factor });
   const refunds = sqlValue<Minor>(
-    `SELECT TOTAL(amount_cents) FROM refunds WHERE ${IS_CASH_REFUND} AND ${refundIssuedInWindow()}`,
+    `SELECT TOTAL(amount_cents) FROM refunds AS r WHERE ${IS_CASH_REFUND} AND ${refundIssuedInWindow()}`,
   ).get({ start, end });
   return { salesCents: Math.round(one(sales)), refundsCents: one(refunds) };
 }
 
-export function settledTakings(start: string, end: string, factor: number): Takings {
-  const bills = one(
-    sql<{ count: number; paid: Major }>(
-      `SELECT COUNT(*) AS count, TOTAL(paid_amount) AS paid FROM bills AS b WHERE ${PAID_IN_WINDOW}`,
-    ).get({ start, end }),
-  );
-  const refunds = sqlValue<Minor>(
-    `SELECT r.amount_cents FROM bills AS b CROSS JOIN refunds AS r ON r.bill_id = b.id WHERE ${PAID_IN_WINDOW}`,
-  ).all({ start, end });
+/** One entry a method, largest total first. */
+export function mergeMethodTotals(entries: readonly MethodTotal[]): MethodTotal[] {
+  return [...groupBy(entries, ({ method }) => method)]
+    .map(([method, group]) => ({
+      method,
+      count: sumOf(group, ({ count }) => count),
+      total_cents: sumOf(group, ({ total_cents }) => total_cents),
+    }))
+    .sort((a, b) => b.total_cents - a.total_cents);
+}
+
+export function settledTakings(start: string, end: string): Takings {
+  const factor = getTenantMinorUnitFactor();
+  const { billCount, paid } = sumPaidBills({ start, end });
+  const { refundCount, refundedCents } = sumRefundsOfPaidBills({ start, end });
   const methods = paymentMethodBreakdown({
     explicitWindow: [start, end],
     paidOnly: true,
@@ -130,11 +131,10 @@ export function settledTakings(start: string, end: string, factor: number): Taki
     keyByPaidAt: true,
   });
 
-  const grossCollectedCents = toMinor(bills.paid, factor);
-  const refundedCents = sumOf(refunds, (cents) => cents);
+  const grossCollectedCents = toMinor(paid, factor);
   return {
-    billCount: bills.count,
-    refundCount: refunds.length,
+    billCount,
+    refundCount,
     grossCollectedCents,
     refundedCents,
     netCollectedCents: grossCollectedCents - refundedCents,

@@ -60,8 +60,8 @@ const REFUND_TIMES = {
   fill: 'INSERT INTO refund_times SELECT id, created_at FROM refunds',
 };
 
-/** The condition on `refunds` that it was issued in [`@start`, `@end`). */
-export function refundIssuedInWindow(): string {
+/** The condition on the refund `r` that it was issued in [`start`, `end`). The bounds are SQL, and come from code only. */
+export function refundIssuedInWindow(start = '@start', end = '@end'): string {
   ensureTempIndex(REFUND_TIMES);
-  return 'refunds.id IN (SELECT refund_id FROM temp.refund_times WHERE issued_at >= @start AND issued_at < @end)';
+  return `r.id IN (SELECT refund_id FROM temp.refund_times WHERE issued_at >= ${start} AND issued_at < ${end})`;
 }

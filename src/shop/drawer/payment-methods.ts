@@ -3,8 +3,9 @@ import type { DayWindow } from '../../rules/business-date.ts';
 import type { Major } from '../../rules/money.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { businessDayWindow } from './business-days.ts';
-import { holdsLineInWindow } from './cash-indexes.ts';
+import { holdsLineInWindow, refundIssuedInWindow } from './cash-indexes.ts';
 import { paymentLines } from './payment-lines.ts';
+import { REFUNDS_OF_BILLS } from './settled-bills.ts';
 
 export interface BreakdownOptions {
   /** The first and the last business date, unless `explicitWindow` is given. */
@@ -29,8 +30,9 @@ export interface MethodTakings {
 
 const NOT_CANCELLED = "NOT EXISTS (SELECT 1 FROM orders WHERE orders.id = b.order_id AND orders.status = 'cancelled')";
 
-/** With a day of slack, for a time that is stored in another form than the window's. */
-const PAID_AROUND_WINDOW = "b.paid_at >= datetime(@start, '-1 day') AND b.paid_at < datetime(@end, '+1 day')";
+// A day of slack, for a time that is stored in another form than the window's.
+const DAY_BEFORE = "datetime(@start, '-1 day')";
+const DAY_AFTER = "datetime(@end, '+1 day')";
 
 /** Payments less refunds for each method, under its current name, largest first. */
 export function paymentMethodBreakdown(options: BreakdownOptions): MethodTakings[] {
@@ -39,10 +41,9 @@ export function paymentMethodBreakdown(options: BreakdownOptions): MethodTakings
   const settlement = options.paidOnly ? 'b.paid_at >= @start' : '(b.paid_at IS NULL OR b.paid_at >= @start)';
   const lineTime = options.keyByPaidAt ? 'bill_time' : 'line_time';
   const refundTime = options.attributeRefundsToBillDate ? 'b.paid_at' : 'r.created_at';
-  // Refunds that follow their bills are reached through the bills, so that those of other days are never read.
   const refunds = options.attributeRefundsToBillDate
-    ? `bills AS b CROSS JOIN refunds AS r ON r.bill_id = b.id AND ${PAID_AROUND_WINDOW}`
-    : 'refunds AS r CROSS JOIN bills AS b ON b.id = r.bill_id';
+    ? `${REFUNDS_OF_BILLS} AND b.paid_at >= ${DAY_BEFORE} AND b.paid_at < ${DAY_AFTER}`
+    : `refunds AS r CROSS JOIN bills AS b ON b.id = r.bill_id AND ${refundIssuedInWindow(DAY_BEFORE, DAY_AFTER)}`;
 
   return sql<MethodTakings>(
     `WITH ${paymentLines(`+b.created_at < @end AND ${settlement} AND ${candidateBills(options)} AND ${orderCondition}`)},
@@ -58,10 +59,10 @@ export function paymentMethodBreakdown(options: BreakdownOptions): MethodTakings
   ).all({ start, end, factor: getTenantMinorUnitFactor() });
 }
 
-/** Spares a past period the bills that were settled since. The day of slack is for a time stored in another form. */
+/** Spares a past period the bills that were settled since. */
 function candidateBills({ keyByPaidAt, paidOnly }: BreakdownOptions): string {
   if (!keyByPaidAt) return holdsLineInWindow();
-  return paidOnly ? "b.paid_at < datetime(@end, '+1 day')" : 'TRUE';
+  return paidOnly ? `b.paid_at < ${DAY_AFTER}` : 'TRUE';
 }
 
 function windowOf({ explicitWindow, startDate, endDate }: BreakdownOptions): DayWindow {

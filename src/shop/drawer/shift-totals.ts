@@ -1,11 +1,17 @@
 /** The money of one shift. It follows ownership, not settlement: a bill paid across two shifts is in both, each its part. */
 import type { CashSessionRow } from '../../db/rows/cash.ts';
 import { one, sql, sqlValue } from '../../db/sql.ts';
-import { groupBy, sumOf } from '../../rules/lists.ts';
+import { sumOf } from '../../rules/lists.ts';
 import type { Minor } from '../../rules/money.ts';
 import type { ExpectedCashBreakdown } from '../../rules/reconcile/facts.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
-import { expectedCashFromAggregates, MAX_STAFF_ROWS, type StaffSales, type Takings } from './aggregates.ts';
+import {
+  expectedCashFromAggregates,
+  MAX_STAFF_ROWS,
+  mergeMethodTotals,
+  type StaffSales,
+  type Takings,
+} from './aggregates.ts';
 import { type ListedMovement, listCashDrawerMovementsForSession, sumCashMovements } from './movement-store.ts';
 import { IS_CASH_REFUND, IS_DRAWER_CASH, LINE_CENTS } from './payment-lines.ts';
 import { OWNS_REFUND, type ShiftSpan, shiftBindings, shiftLines } from './shift-ownership.ts';
@@ -65,10 +71,6 @@ export function sessionFinancialTotals(session: ShiftSpan, end: string): Takings
      GROUP BY u.id ORDER BY revenue_cents DESC, u.id LIMIT ${MAX_STAFF_ROWS}`,
   ).all(shift);
 
-  const tenders = [
-    ...payments.map(({ method, cents }) => ({ method, cents, count: 1 })),
-    ...refunds.map(({ method, cents }) => ({ method, cents: -cents, count: 0 })),
-  ];
   const grossCollectedCents = sumOf(payments, ({ cents }) => cents);
   const refundedCents = sumOf(refunds, ({ cents }) => cents);
   return {
@@ -77,13 +79,10 @@ export function sessionFinancialTotals(session: ShiftSpan, end: string): Takings
     grossCollectedCents,
     refundedCents,
     netCollectedCents: grossCollectedCents - refundedCents,
-    paymentMethods: [...groupBy(tenders, ({ method }) => method)]
-      .map(([method, rows]) => ({
-        method,
-        count: sumOf(rows, ({ count }) => count),
-        total_cents: sumOf(rows, ({ cents }) => cents),
-      }))
-      .sort((a, b) => b.total_cents - a.total_cents),
+    paymentMethods: mergeMethodTotals([
+      ...payments.map(({ method, cents }) => ({ method, count: 1, total_cents: cents })),
+      ...refunds.map(({ method, cents }) => ({ method, count: 0, total_cents: -cents })),
+    ]),
     staffSales,
   };
 }

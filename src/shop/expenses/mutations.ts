@@ -4,9 +4,8 @@ import { insertRow, sql } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { sha256Hex } from '../../platform/digest.ts';
 import { type Fields, fieldsOf, isList, isRecord, toText } from '../../rules/fields.ts';
+import { INVALID_IDEMPOTENCY_KEY, isIdempotencyKey } from '../../rules/idempotency-keys.ts';
 import { badRequest, conflict } from './refusals.ts';
-
-const MAX_IDEMPOTENCY_KEY_LENGTH = 128;
 
 /** Who writes, and under which key. Without a key every call writes. */
 export interface Author {
@@ -34,8 +33,8 @@ export interface MutationOutcome<Body> extends Reply<Body> {
 export function normalizeIdempotencyKey(value: unknown): string | null {
   const key = toText(value ?? '').trim();
   if (!key) return null;
-  if (key.length > MAX_IDEMPOTENCY_KEY_LENGTH || !/^[!-~]+$/.test(key)) {
-    throw badRequest('Idempotency-Key is invalid or too long', 'invalid_idempotency_key');
+  if (!isIdempotencyKey(key)) {
+    throw badRequest(INVALID_IDEMPOTENCY_KEY, 'invalid_idempotency_key');
   }
   return key;
 }

@@ -13,8 +13,8 @@ import {
   type PayrollBonusRule,
   salesPayCents,
 } from './formulas.ts';
-import { isOnPayroll, loadStaff, type PayrollRate, rateInForce, type StaffMember } from './rates.ts';
-import type { ShiftWork } from './shift-work.ts';
+import { inForceAt, isOnPayroll, loadStaff, type PayrollRate, type StaffMember } from './rates.ts';
+import type { ShiftWork, WorkedHours } from './shift-work.ts';
 
 export interface Pay {
   shift_pay_cents: Minor;
@@ -24,18 +24,9 @@ export interface Pay {
   total_cents: Minor;
 }
 
-interface Hours {
-  session_id: number;
+interface Hours extends WorkedHours {
   /** Null on the line of the one who opened the shift. */
   attendance_id: number | null;
-  opened_at: string;
-  closed_at: string | null;
-  is_open: boolean;
-  actual_minutes: number;
-  paid_minutes: number;
-  adjusted: boolean;
-  adjustment_note: string | null;
-  long_shift: boolean;
 }
 
 interface Sales {
@@ -70,36 +61,36 @@ export function payOnShifts(shifts: readonly ShiftWork[], asOf: string): StaffPa
   const opened = groupBy(shifts, (shift) => shift.opened_by);
   const joined = groupBy(attendance, (row) => row.user_id);
   const bonusHistory = loadBonusHistory();
-  const hasEarlierWork = earlierWorkTest([
+  const earlierWorkSameDay = earlierWorkTest([
     ...shifts.map((shift) => shift.opened_at),
     ...attendance.map((row) => row.checked_in_at),
   ]);
 
-  function openerLine(member: StaffMember, shift: ShiftWork): PayrollShift {
+  function computeShift(member: StaffMember, shift: ShiftWork): PayrollShift {
     const { session_id: id, opened_at: started_at } = shift;
     return payLine(openerHours(shift), openerSales(shift, shared.has(id)), {
-      rate: rateInForce(member, started_at, (firstEntryAt) => backdateLimit(shift, firstEntryAt)),
-      workedEarlier: hasEarlierWork({ kind: 'session', id, user_id: member.user_id, started_at }),
+      rate: inForceAt(member, started_at, (firstEntryAt) => backdateLimit(shift, firstEntryAt)),
+      workedEarlier: earlierWorkSameDay({ kind: 'session', id, user_id: member.user_id, started_at }),
       bonusRule: isOnPayroll(member) ? bonusRuleInForce(bonusHistory, started_at) : null,
     });
   }
 
-  function joinedLine(member: StaffMember, row: PayrollAttendanceRow, shift: ShiftWork): PayrollShift {
+  function computeAttendance(member: StaffMember, row: PayrollAttendanceRow, shift: ShiftWork): PayrollShift {
     const { id, user_id, checked_in_at: started_at } = row;
     const hours = joinedHours(row, shift, asOf);
     const sales = { sales_cents: shift.own_sales_cents.get(user_id) ?? 0, bill_count: 0, avg_check_cents: 0 };
     return payLine(hours, sales, {
-      rate: rateInForce(member, started_at, () => hours.closed_at),
-      workedEarlier: hasEarlierWork({ kind: 'attendance', id, user_id, started_at }),
+      rate: inForceAt(member, started_at, () => hours.closed_at),
+      workedEarlier: earlierWorkSameDay({ kind: 'attendance', id, user_id, started_at }),
       bonusRule: null,
     });
   }
 
   return loadStaff().map((member) => {
-    const lines = (opened.get(member.user_id) ?? []).map((shift) => openerLine(member, shift));
+    const lines = (opened.get(member.user_id) ?? []).map((shift) => computeShift(member, shift));
     for (const row of joined.get(member.user_id) ?? []) {
       const shift = shiftsById.get(row.cash_session_id);
-      if (shift) lines.push(joinedLine(member, row, shift));
+      if (shift) lines.push(computeAttendance(member, row, shift));
     }
     return {
       member,

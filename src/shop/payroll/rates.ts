@@ -69,7 +69,7 @@ export function isOnPayroll(member: StaffMember): boolean {
  * The rate for work begun at `start`; a later change never rewrites it. Only work from before the first entry looks
  * ahead, to the last entry saved before the limit (null for none), so that a rate entered late still pays it.
  */
-export function rateInForce(
+export function inForceAt(
   { history, current }: StaffMember,
   start: string,
   backdateLimit: (firstEntryAt: string) => string | null,

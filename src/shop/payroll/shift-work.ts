@@ -8,10 +8,9 @@ import { getOpenSession } from '../drawer/gate.ts';
 import { sessionFinancialTotals } from '../drawer/shift-totals.ts';
 import { LONG_SHIFT_MINUTES, minutesBetween, scaled } from './formulas.ts';
 
-/** One shift as payroll counts it. */
-export interface ShiftWork {
+/** The time that someone worked on a shift, and how much of it is paid. */
+export interface WorkedHours {
   session_id: number;
-  opened_by: string;
   opened_at: string;
   closed_at: string | null;
   is_open: boolean;
@@ -20,6 +19,11 @@ export interface ShiftWork {
   adjusted: boolean;
   adjustment_note: string | null;
   long_shift: boolean;
+}
+
+/** One shift as payroll counts it. */
+export interface ShiftWork extends WorkedHours {
+  opened_by: string;
   /** Net takings. */
   sales_cents: Minor;
   bill_count: number;

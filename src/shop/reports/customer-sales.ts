@@ -12,9 +12,9 @@ import { getRegionalSnapshot } from '../settings/regional.ts';
 import {
   boundsOf,
   type DateRange,
-  dayCount,
   dayHolding,
   daysOf,
+  periodDayCount,
   reportDate,
   storeLocalTimestamp,
 } from './report-dates.ts';
@@ -61,7 +61,7 @@ export function readCustomerSalesRange({ start_date, end_date }: Fields): DateRa
   const startDate = reportDate(start_date, currentBusinessDate());
   const range = { startDate, endDate: reportDate(end_date, startDate) };
   if (startDate > range.endDate) refuse(400, 'start_date must not be after end_date');
-  if (dayCount(range) > CUSTOMER_SALES_MAX_RANGE_DAYS) {
+  if (periodDayCount(range) > CUSTOMER_SALES_MAX_RANGE_DAYS) {
     refuse(400, `Date range must not exceed ${CUSTOMER_SALES_MAX_RANGE_DAYS} days`);
   }
   return range;

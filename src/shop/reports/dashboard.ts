@@ -1,13 +1,12 @@
 /** The dashboard's headline figures, in major units and unrounded. */
 import { currentBusinessDate } from '../../db/business-day.ts';
 import { one, sql, sqlValue } from '../../db/sql.ts';
-import { getCurrencyFractionDigits } from '../../rules/currencies.ts';
 import type { Fields } from '../../rules/fields.ts';
-import { sumOf } from '../../rules/lists.ts';
-import type { Major, Minor } from '../../rules/money.ts';
+import { type Major, toMajor } from '../../rules/money.ts';
 import { paymentMethodBreakdown } from '../drawer/payment-methods.ts';
-import { getTenantCurrency, getTenantMinorUnitFactor } from '../settings/regional.ts';
-import { netCollections, PAID_IN_WINDOW, paidBills } from './collections.ts';
+import { PAID_IN_WINDOW, REFUNDS_OF_BILLS, sumPaidBills, sumRefundsOfPaidBills } from '../drawer/settled-bills.ts';
+import { getTenantFractionDigits, getTenantMinorUnitFactor } from '../settings/regional.ts';
+import { netCollections } from './collections.ts';
 import { PLACED_IN_WINDOW } from './live-lines.ts';
 import { computeSettledProfitabilitySummary } from './profitability.ts';
 import { type Bounds, boundsOf, dayBounds, orderedRange, reportDate, strictRangeDates } from './report-dates.ts';
@@ -16,7 +15,6 @@ import { averageCurrentOccupancyMinutes, averageTableTurnMinutes } from './table
 const MAX_LISTED_REFUNDS = 50;
 
 const ORDER_STANDS = "EXISTS (SELECT 1 FROM orders WHERE orders.id = b.order_id AND orders.status <> 'cancelled')";
-const REFUNDS_OF_BILLS = 'bills AS b CROSS JOIN refunds AS r ON r.bill_id = b.id';
 
 interface Tally {
   count: number;
@@ -83,21 +81,20 @@ export function financialSummary(query: Fields) {
   const bounds = boundsOf(range);
   const factor = getTenantMinorUnitFactor();
 
-  const { billCount, paid } = paidBills(bounds);
-  const refunds = sqlValue<Minor>(`SELECT r.amount_cents FROM ${REFUNDS_OF_BILLS} WHERE ${PAID_IN_WINDOW}`).all(bounds);
-  const refunded = sumOf(refunds, (cents) => cents) / factor;
-  const fractionDigits = getCurrencyFractionDigits(getTenantCurrency());
+  const { billCount, paid } = sumPaidBills(bounds);
+  const { refundCount, refundedCents } = sumRefundsOfPaidBills(bounds);
+  const refunded = toMajor(refundedCents, factor);
   return {
     ...range,
     grossCollected: paid,
     refunded,
     netCollected: paid - refunded,
     billCount,
-    refundCount: refunds.length,
+    refundCount,
     averageOrderValue: billCount > 0 ? (paid - refunded) / billCount : 0,
     paymentMethods: paymentMethodBreakdown({ ...range, paidOnly: true, attributeRefundsToBillDate: true }),
     refunds: latestRefunds(bounds, factor),
-    profitability: computeSettledProfitabilitySummary(bounds.start, bounds.end, fractionDigits),
+    profitability: computeSettledProfitabilitySummary(bounds, getTenantFractionDigits()),
   };
 }
 

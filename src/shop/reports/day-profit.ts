@@ -2,14 +2,14 @@ import type { ExpenseRow } from '../../db/rows/cash.ts';
 import { one, sql, sqlValue } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
-import { getCurrencyFractionDigits } from '../../rules/currencies.ts';
 import { groupBy, sumOf } from '../../rules/lists.ts';
 import { type Major, type Minor, toMinor } from '../../rules/money.ts';
+import { businessDayWindow } from '../drawer/business-days.ts';
 import { paymentLines } from '../drawer/payment-lines.ts';
+import { PAID_IN_WINDOW } from '../drawer/settled-bills.ts';
 import { computePayroll } from '../payroll/payroll.ts';
 import { isSalaryCategory, PAYROLL_PAYOUT_NOTE_PREFIX } from '../payroll/salary.ts';
-import { getTenantCurrency, getTenantMinorUnitFactor } from '../settings/regional.ts';
-import { PAID_IN_WINDOW } from './collections.ts';
+import { getTenantCurrency, getTenantFractionDigits, getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { computeSettledProfitabilitySummary, type ProfitabilityMetrics } from './profitability.ts';
 import { SETTLED_LINES } from './settled-lines.ts';
 import { stockExpenseIds } from './stock-expenses.ts';
@@ -66,10 +66,16 @@ interface Day {
   factor: number;
 }
 
+/** The profit of a business day as it stands. */
+export function liveDayProfit(businessDate: string, netCollectedCents: Minor): DayProfit {
+  const [windowStart, windowEnd] = businessDayWindow(businessDate);
+  return computeDayProfit({ businessDate, windowStart, windowEnd, cashTotalCents: netCollectedCents });
+}
+
 export function computeDayProfit(params: DayProfitParams): DayProfit {
   const currency = getTenantCurrency();
   const day = { start: params.windowStart, end: params.windowEnd, factor: getTenantMinorUnitFactor() };
-  const sold = computeSettledProfitabilitySummary(day.start, day.end, getCurrencyFractionDigits(currency));
+  const sold = computeSettledProfitabilitySummary(day, getTenantFractionDigits());
   const pay = shiftPay(day);
   const expenses = countExpenses(params.businessDate, currency, pay?.coversAllStaff ? pay.cents : 0);
   const costs = {

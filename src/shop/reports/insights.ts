@@ -13,8 +13,8 @@ import {
   businessDateReader,
   DateRangeRefusal,
   dayBounds,
-  dayCount,
   END_OF_TIME,
+  periodDayCount,
   strictRange,
 } from './report-dates.ts';
 import { averageMinutes } from './table-use.ts';
@@ -58,7 +58,7 @@ function readWindow(query: Fields): { windowDays: number; bounds: Bounds } {
   const today = currentBusinessDate();
   const range = strictRange(query);
   if (range) {
-    const windowDays = dayCount(range);
+    const windowDays = periodDayCount(range);
     if (windowDays <= MAX_WINDOW_DAYS) return { windowDays, bounds: boundsOf(range) };
     throw new DateRangeRefusal(
       'invalid_format',

@@ -1,8 +1,7 @@
 /** What was sold and how. These date a sale by its order's or bill's creation, paid or not. */
 import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
-import { JSON_LIST, one, sql } from '../../db/sql.ts';
-import { getCurrencyFractionDigits } from '../../rules/currencies.ts';
+import { JSON_LIST, sql } from '../../db/sql.ts';
 import { type Fields, toNumber } from '../../rules/fields.ts';
 import { groupBy, sumOf } from '../../rules/lists.ts';
 import type { Major } from '../../rules/money.ts';
@@ -11,10 +10,15 @@ import { aggregateTaxComponents } from '../../rules/tax/components.ts';
 import { published, TaxDecimal, taxSum } from '../../rules/tax/decimals.ts';
 import { paymentMethodBreakdown } from '../drawer/payment-methods.ts';
 import { getShiftWindow, listPriceExceptions, listShiftsOverlapping } from '../orders/price-overrides.ts';
-import { getTenantCurrency } from '../settings/regional.ts';
+import { getTenantFractionDigits } from '../settings/regional.ts';
 import { mapBillsWithOrders } from './bill-batches.ts';
 import { LIVE_LINES, PLACED_IN_WINDOW } from './live-lines.ts';
-import { COST_SUMS, type CostSums, deriveProfitabilityMetrics } from './profitability.ts';
+import {
+  COST_SUMS,
+  type CostSums,
+  computePeriodProfitabilitySummary,
+  deriveProfitabilityMetrics,
+} from './profitability.ts';
 import {
   type Bounds,
   boundsOf,
@@ -99,7 +103,7 @@ export function salesReport(query: Fields) {
 
 export function topProductReport(query: Fields, withProfit: boolean) {
   const bounds = boundsOf(lenientRange(query));
-  const digits = getCurrencyFractionDigits(getTenantCurrency());
+  const digits = getTenantFractionDigits();
   const topProducts = sql<ProductSums>(`
     WITH ${LIVE_LINES}
     SELECT product_id, MAX(product_name) AS product_name, TOTAL(subtotal) AS total_revenue,
@@ -114,13 +118,6 @@ export function topProductReport(query: Fields, withProfit: boolean) {
   return withProfit
     ? { topProducts, profitability: computePeriodProfitabilitySummary(bounds, digits) }
     : { topProducts };
-}
-
-function computePeriodProfitabilitySummary(bounds: Bounds, fractionDigits: number) {
-  const sums = one(
-    sql<CostSums & { total_quantity: number }>(`WITH ${LIVE_LINES} SELECT ${COST_SUMS} FROM live_lines`).get(bounds),
-  );
-  return { total_quantity: sums.total_quantity, ...deriveProfitabilityMetrics(sums, fractionDigits) };
 }
 
 function readLimit(value: unknown, fallback: number): number {

@@ -9,8 +9,8 @@ import { decimalHours } from '../payroll/formulas.ts';
 import { sumPayoutsMadeIn } from '../payroll/payouts.ts';
 import { computePayroll } from '../payroll/payroll.ts';
 import { PAYROLL_PAYOUT_NOTE_PREFIX } from '../payroll/salary.ts';
-import { getTenantCurrency, getTenantMinorUnitFactor } from '../settings/regional.ts';
-import { computeDayProfit } from './day-profit.ts';
+import { getTenantCurrency } from '../settings/regional.ts';
+import { liveDayProfit } from './day-profit.ts';
 import { moneyChecks } from './money-checks.ts';
 import { drawerOfDay } from './money-drawer.ts';
 import { stockExpenseIds } from './stock-expenses.ts';
@@ -37,10 +37,9 @@ interface DayExpense extends Pick<ExpenseRow, 'id' | 'category_name' | 'descript
 /** The money of one business day. It is live throughout, also once the day has been closed. */
 export function moneyDay(input: MoneyDayInput) {
   const { date, periodStart, periodEnd } = input;
-  const takings = settledTakings(periodStart, periodEnd, getTenantMinorUnitFactor());
+  const takings = settledTakings(periodStart, periodEnd);
   const drawer = drawerOfDay(periodStart, periodEnd);
-  const day = { businessDate: date, windowStart: periodStart, windowEnd: periodEnd };
-  const profit = input.withProfit ? computeDayProfit({ ...day, cashTotalCents: takings.netCollectedCents }) : null;
+  const profit = input.withProfit ? liveDayProfit(date, takings.netCollectedCents) : null;
   return {
     date,
     period_start: periodStart,

@@ -1,22 +1,22 @@
 import type { CashClosureRow } from '../../db/rows/cash.ts';
 import { sql } from '../../db/sql.ts';
 import { log } from '../../platform/log.ts';
-import { addCalendarDays, daysBetween } from '../../rules/business-date.ts';
-import { fieldsOf, isFiniteNumber, isList, parseJson, toText } from '../../rules/fields.ts';
+import { addCalendarDays, isValidBusinessDate } from '../../rules/business-date.ts';
+import { type Fields, fieldsOf, isFiniteNumber, isList, parseJson, toText } from '../../rules/fields.ts';
 import { groupBy, indexBy, sumOf } from '../../rules/lists.ts';
 import type { Minor } from '../../rules/money.ts';
-import { type MethodTotal, settledTakings } from '../drawer/aggregates.ts';
-import { businessDayWindow } from '../drawer/business-days.ts';
+import { refuse } from '../../rules/refusal.ts';
+import { type MethodTotal, mergeMethodTotals, settledTakings } from '../drawer/aggregates.ts';
 import { decimalHours } from '../payroll/formulas.ts';
 import { sumPayoutsMadeIn } from '../payroll/payouts.ts';
 import { computePayroll } from '../payroll/payroll.ts';
 import { isSalaryCategory } from '../payroll/salary.ts';
-import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { dayProfitForClosure } from './closure-profit.ts';
-import { byCentsThenName, computeDayProfit, type DayProfit, type ExpenseCategoryTotal } from './day-profit.ts';
+import { byCentsThenName, type DayProfit, type ExpenseCategoryTotal, liveDayProfit } from './day-profit.ts';
 import { productBreakdown } from './money-products.ts';
+import { boundsOf, type DateRange, daysOf, fromToRange, periodDayCount, type ReportDay } from './report-dates.ts';
 
-export const MONEY_PERIOD_MAX_DAYS = 93;
+const MONEY_PERIOD_MAX_DAYS = 93;
 const MAX_UNKNOWN_COST_ITEMS = 10;
 
 /** A closed day as its close froze it, any other as it stands. */
@@ -30,17 +30,21 @@ interface Day {
   methods(): MethodTotal[];
 }
 
-/** Both dates included. */
-export function periodDayCount(from: string, to: string): number {
-  return daysBetween(from, to) + 1;
+export function readMoneyPeriod({ from, to }: Fields): DateRange {
+  if (!isValidBusinessDate(from) || !isValidBusinessDate(to)) refuse(400, 'from and to must use YYYY-MM-DD format');
+  const range = fromToRange(from, to);
+  if (periodDayCount(range) > MONEY_PERIOD_MAX_DAYS)
+    refuse(400, `The period may span at most ${MONEY_PERIOD_MAX_DAYS} days`);
+  return range;
 }
 
 /** The money of a range of business days, beside the totals of as many days before it. */
-export function moneyPeriod({ from, to, asOf }: { from: string; to: string; asOf: string }) {
-  const dayCount = periodDayCount(from, to);
-  const days = readDays(from, to);
-  const previous = { from: addCalendarDays(from, -dayCount), to: addCalendarDays(from, -1) };
-  const [start, end] = businessDayWindow(from, to);
+export function moneyPeriod(range: DateRange, asOf: string) {
+  const { startDate: from, endDate: to } = range;
+  const dayCount = periodDayCount(range);
+  const days = readDays(range);
+  const before = { startDate: addCalendarDays(from, -dayCount), endDate: addCalendarDays(from, -1) };
+  const { start, end } = boundsOf(range);
   return {
     from,
     to,
@@ -48,7 +52,7 @@ export function moneyPeriod({ from, to, asOf }: { from: string; to: string; asOf
     products: productBreakdown(start, end),
     closed_day_count: days.filter((day) => day.closed).length,
     ...sumDays(days),
-    methods: mergeMethods(days),
+    methods: mergeMethodTotals(days.flatMap((day) => day.methods())),
     expense_categories: mergeCategories(days),
     payroll: personLines(start, end, asOf),
     days: days.map(({ date, closed, takings_cents, bill_count, profit }) => ({
@@ -60,25 +64,23 @@ export function moneyPeriod({ from, to, asOf }: { from: string; to: string; asOf
     })),
     unknown_cost_quantity: sumOf(days, (day) => day.profit.unknown_cost_quantity),
     unknown_cost_items: mergeUnknownCostItems(days),
-    previous: { ...previous, ...sumDays(readDays(previous.from, previous.to)) },
+    previous: { from: before.startDate, to: before.endDate, ...sumDays(readDays(before)) },
   };
 }
 
-function readDays(from: string, to: string): Day[] {
+function readDays(range: DateRange): Day[] {
   const rows = sql<CashClosureRow>(
     "SELECT * FROM cash_closures WHERE scope = 'day' AND business_date BETWEEN ? AND ?",
-  ).all(from, to);
+  ).all(range.startDate, range.endDate);
   const closes = indexBy(rows, (row) => row.business_date);
-  return Array.from({ length: periodDayCount(from, to) }, (_, offset) => {
-    const date = addCalendarDays(from, offset);
-    const close = closes.get(date);
+  return daysOf(range).map((day) => {
+    const close = closes.get(day.date);
     const profit = close && dayProfitForClosure(close);
-    return profit ? closedDay(close, profit) : openDay(date);
+    return profit ? closedDay(day, close, profit) : openDay(day);
   });
 }
 
-function closedDay(close: CashClosureRow, profit: DayProfit): Day {
-  const date = close.business_date;
+function closedDay({ date, start, end }: ReportDay, close: CashClosureRow, profit: DayProfit): Day {
   return {
     date,
     closed: true,
@@ -86,22 +88,19 @@ function closedDay(close: CashClosureRow, profit: DayProfit): Day {
     refunded_cents: close.refunded_cents,
     bill_count: close.bill_count,
     profit,
-    methods: () =>
-      parseMethods(close.payment_methods_json) ??
-      settledTakings(...businessDayWindow(date), getTenantMinorUnitFactor()).paymentMethods,
+    methods: () => parseMethods(close.payment_methods_json) ?? settledTakings(start, end).paymentMethods,
   };
 }
 
-function openDay(date: string): Day {
-  const [windowStart, windowEnd] = businessDayWindow(date);
-  const takings = settledTakings(windowStart, windowEnd, getTenantMinorUnitFactor());
+function openDay({ date, start, end }: ReportDay): Day {
+  const takings = settledTakings(start, end);
   return {
     date,
     closed: false,
     takings_cents: takings.netCollectedCents,
     refunded_cents: takings.refundedCents,
     bill_count: takings.billCount,
-    profit: computeDayProfit({ businessDate: date, windowStart, windowEnd, cashTotalCents: takings.netCollectedCents }),
+    profit: liveDayProfit(date, takings.netCollectedCents),
     methods: () => takings.paymentMethods,
   };
 }
@@ -135,17 +134,6 @@ function sumDays(days: Day[]) {
     },
     payroll_unavailable: days.some(({ profit }) => profit.payroll_unavailable === true),
   };
-}
-
-function mergeMethods(days: Day[]): MethodTotal[] {
-  const all = days.flatMap((day) => day.methods());
-  return [...groupBy(all, (row) => row.method)]
-    .map(([method, rows]) => ({
-      method,
-      count: sumOf(rows, (row) => row.count),
-      total_cents: sumOf(rows, (row) => row.total_cents),
-    }))
-    .sort((a, b) => b.total_cents - a.total_cents);
 }
 
 /** Names that differ only in case or surrounding blanks are one category, under the spelling seen first. */

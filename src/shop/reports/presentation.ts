@@ -13,10 +13,10 @@ export interface Presentation {
   date(businessDate: string): string;
 }
 
-export function storePresentation(): Presentation {
+export function storePresentation(unnamedStore = EDITION_NAME): Presentation {
   const { country, currency, locale, preferences } = getRegionalSnapshot();
   return {
-    businessName: getSettingValue('business_name') || EDITION_NAME,
+    businessName: getSettingValue('business_name') || unnamedStore,
     money: (amount) => formatMoney(amount, currency, locale, preferences),
     number: (value) => formatNumberForTenant(value, country, preferences),
     date: (businessDate) => formatBusinessDate(businessDate, locale, preferences),

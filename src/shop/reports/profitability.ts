@@ -1,6 +1,8 @@
 import { one, sql } from '../../db/sql.ts';
 import type { Major } from '../../rules/money.ts';
 import { costDecimal, roundCurrencyCost } from '../../rules/stock/costs.ts';
+import { LIVE_LINES } from './live-lines.ts';
+import type { Bounds } from './report-dates.ts';
 import { SETTLED_LINES } from './settled-lines.ts';
 
 export interface CostSums {
@@ -11,7 +13,7 @@ export interface CostSums {
   known_ingredient_cost: Major;
 }
 
-/** The columns of `CostSums`, and `total_quantity`, over a group of `settled_lines`. */
+/** The columns of `CostSums`, and `total_quantity`, over a group of `settled_lines` or `live_lines`. */
 export const COST_SUMS = `TOTAL(quantity) AS total_quantity, TOTAL(revenue) AS ex_tax_revenue,
   TOTAL(quantity * cost_known) AS known_cost_quantity, TOTAL(quantity * (1 - cost_known)) AS unknown_cost_quantity,
   TOTAL(revenue * cost_known) AS known_cost_revenue, TOTAL(cost) AS known_ingredient_cost`;
@@ -28,13 +30,18 @@ export interface ProfitabilityMetrics {
   margin_percent: number | null;
 }
 
-export function computeSettledProfitabilitySummary(start: string, end: string, fractionDigits: number) {
-  const sums = one(
-    sql<CostSums & { total_quantity: number }>(`WITH ${SETTLED_LINES} SELECT ${COST_SUMS} FROM settled_lines`).get({
-      start,
-      end,
-    }),
-  );
+/** Over the lines of the bills paid in the window. */
+export function computeSettledProfitabilitySummary(bounds: Bounds, fractionDigits: number) {
+  return summarize(`WITH ${SETTLED_LINES} SELECT ${COST_SUMS} FROM settled_lines`, bounds, fractionDigits);
+}
+
+/** Over the lines that the orders placed in the window hold now, paid or not. */
+export function computePeriodProfitabilitySummary(bounds: Bounds, fractionDigits: number) {
+  return summarize(`WITH ${LIVE_LINES} SELECT ${COST_SUMS} FROM live_lines`, bounds, fractionDigits);
+}
+
+function summarize(query: string, bounds: Bounds, fractionDigits: number) {
+  const sums = one(sql<CostSums & { total_quantity: number }>(query).get(bounds));
   return { total_quantity: sums.total_quantity, ...deriveProfitabilityMetrics(sums, fractionDigits) };
 }
 

@@ -10,7 +10,7 @@ import {
   wallTimeAt,
 } from '../../rules/business-date.ts';
 import type { Fields } from '../../rules/fields.ts';
-import { Refusal } from '../../rules/refusal.ts';
+import { Refusal, refuse } from '../../rules/refusal.ts';
 import { businessDayWindow } from '../drawer/business-days.ts';
 
 /** Ends a window that has no end. */
@@ -49,6 +49,11 @@ export function orderedRange(startDate: string, endDate: string): DateRange {
   return { startDate, endDate };
 }
 
+/** For the routes that call their dates `from` and `to`. */
+export function fromToRange(from: string, to: string): DateRange {
+  return from > to ? refuse(400, 'from must not be after to') : { startDate: from, endDate: to };
+}
+
 /** Each end that is missing or malformed is today. */
 export function lenientRange({ start_date, end_date }: Fields): DateRange {
   const today = currentBusinessDate();
@@ -82,12 +87,12 @@ export interface ReportDay extends Bounds {
   readonly date: string;
 }
 
-export function dayCount({ startDate, endDate }: DateRange): number {
+export function periodDayCount({ startDate, endDate }: DateRange): number {
   return daysBetween(startDate, endDate) + 1;
 }
 
 export function daysOf(range: DateRange): ReportDay[] {
-  const dates = Array.from({ length: dayCount(range) }, (_, index) => addCalendarDays(range.startDate, index));
+  const dates = Array.from({ length: periodDayCount(range) }, (_, index) => addCalendarDays(range.startDate, index));
   return dates.map((date) => ({ date, ...dayBounds(date) }));
 }
 

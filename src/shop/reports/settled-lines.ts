@@ -1,3 +1,5 @@
+import { PAID_IN_WINDOW } from '../drawer/settled-bills.ts';
+
 /** Of the order line `i`: what it sold for before tax, and whether its cost was known at the sale. */
 export const LINE_REVENUE = "(i.subtotal - IIF(i.tax_type = 'inclusive', COALESCE(i.tax_amount, 0), 0))";
 export const COST_KNOWN = '(i.ingredient_cost_known IS 1 AND i.ingredient_cost IS NOT NULL)';
@@ -7,7 +9,7 @@ export const COST_KNOWN = '(i.ingredient_cost_known IS 1 AND i.ingredient_cost I
  * was sold and counts. A guest check holds only its share of the lines that it carries, and `quantity`, `revenue` (before
  * tax) and `cost` (null unless known) are scaled by that share. Amounts are in major units.
  */
-export const SETTLED_LINES = settledLinesOf('b.paid_at >= @start AND b.paid_at < @end');
+export const SETTLED_LINES = settledLinesOf(PAID_IN_WINDOW);
 
 /** `SETTLED_LINES` for the bills `b` that meet another condition, which comes from code only. */
 export function settledLinesOf(billCondition: string): string {

@@ -1,9 +1,9 @@
 /** The summary rows that every format of a close export shares. A row's English name identifies it in all of them. */
+
 import { requireTenantTimezone } from '../../../db/business-day.ts';
-import { parseDbTimestamp, toDbTimestamp } from '../../../db/timestamps.ts';
 import type { ReportLabeler, ReportLabelKey } from '../../../print/labels/report-labels.ts';
-import { wallTimeAt } from '../../../rules/business-date.ts';
 import { ownValue } from '../../../rules/fields.ts';
+import { storeLocalTimestamp } from '../../reports/report-dates.ts';
 import type { CashCloseExportReport, ExportedProfit, StoredClose } from './record.ts';
 
 /** The kind says how a page shows the value. Three of the profit's amounts are shown as plain numbers. */
@@ -70,8 +70,7 @@ export function reportMetrics(report: CashCloseExportReport): Metric[] {
 
 /** "YYYY-MM-DD HH:MM" in the store's zone. What is not a timestamp stays as it is. */
 export function formatStoreTimestamp(stored: string): string {
-  const time = Number(parseDbTimestamp(stored));
-  return Number.isNaN(time) ? stored : toDbTimestamp(wallTimeAt(time, requireTenantTimezone())).slice(0, -':SS'.length);
+  return storeLocalTimestamp(stored, requireTenantTimezone()).slice(0, -':SS'.length) || stored;
 }
 
 function lateOfflineMetrics({ lateOffline }: StoredClose): Metric[] {

@@ -1,33 +1,27 @@
 /** The one record from which the X report, a day's Z and a shift's close are exported. Its amounts are major units. */
+
 import type { CashClosureRow } from '../../../db/rows/cash.ts';
 import { fieldsOf, toNumber, toText } from '../../../rules/fields.ts';
-import { type Major, toMajor } from '../../../rules/money.ts';
+import { type Major, type Minor, toMajor } from '../../../rules/money.ts';
 import { refuse } from '../../../rules/refusal.ts';
-import { computeDayAggregates, expectedCashFromAggregates } from '../../drawer/aggregates.ts';
+import { computeDayAggregates, expectedCashFromAggregates, type Takings } from '../../drawer/aggregates.ts';
 import { businessDayWindow } from '../../drawer/business-days.ts';
+import type { MovementTotals } from '../../drawer/movement-store.ts';
 import type { ShiftClosureRow } from '../../reports/closed-shifts.ts';
 import { dayProfitForClosure } from '../../reports/closure-profit.ts';
-import type { DayProfit } from '../../reports/day-profit.ts';
+import { type DayProfit, liveDayProfit } from '../../reports/day-profit.ts';
 import { getTenantMinorUnitFactor } from '../../settings/regional.ts';
 import { closerName, findDayClosure, storedLateOffline, storedListOrEmpty } from '../closure-store.ts';
-import { listsInMajorUnits, liveDayProfit } from '../live-day.ts';
+import { listsInMajorUnits } from '../live-day.ts';
 
-interface Figures extends ReturnType<typeof listsInMajorUnits> {
+/** What a live day and a stored close have in common. */
+type Totals = Takings & MovementTotals & { taxComponents: ReturnType<typeof exportedTax>[] };
+
+/** The expected cash includes the float, in the X export as well. */
+interface Figures extends ReturnType<typeof inMajorUnits> {
   businessDate: string;
   periodStart: string;
   periodEnd: string;
-  grossSales: Major;
-  refunds: Major;
-  netCollections: Major;
-  billCount: number;
-  /** Includes the float, in the X export as well. */
-  expectedCash: Major;
-  openingFloat: Major;
-  payIn: Major;
-  payOut: Major;
-  safeDrops: Major;
-  taxComponents: { title: string; rate: number | null; amount: Major }[];
-  dayProfit: ExportedProfit | null;
 }
 
 export interface StoredClose extends Figures {
@@ -47,26 +41,15 @@ export type CashCloseExportReport = (Figures & { kind: 'x' }) | StoredClose;
 export type ExportedProfit = ReturnType<typeof exportedProfit>;
 
 export function xReportExport(businessDate: string, withProfit: boolean): CashCloseExportReport {
-  const factor = getTenantMinorUnitFactor();
-  const [periodStart, periodEnd] = businessDayWindow(businessDate);
   const day = computeDayAggregates(businessDate);
+  const profit = withProfit ? liveDayProfit(businessDate, day.netCollectedCents) : null;
+  const [periodStart, periodEnd] = businessDayWindow(businessDate);
   return {
     kind: 'x',
     businessDate,
     periodStart,
     periodEnd,
-    grossSales: toMajor(day.grossCollectedCents, factor),
-    refunds: toMajor(day.refundedCents, factor),
-    netCollections: toMajor(day.netCollectedCents, factor),
-    billCount: day.billCount,
-    expectedCash: toMajor(expectedCashFromAggregates(day), factor),
-    openingFloat: toMajor(day.openingFloatCents, factor),
-    payIn: toMajor(day.payInCents, factor),
-    payOut: toMajor(day.payOutCents, factor),
-    safeDrops: toMajor(day.safeDropCents, factor),
-    ...listsInMajorUnits(day, factor),
-    taxComponents: day.taxComponents,
-    dayProfit: withProfit ? exportedProfit(liveDayProfit(businessDate, day.netCollectedCents), factor) : null,
+    ...inMajorUnits(day, expectedCashFromAggregates(day), profit),
   };
 }
 
@@ -88,27 +71,12 @@ export function exportFileName(report: CashCloseExportReport): string {
 function storedClose(closure: CashClosureRow, profit: DayProfit | null): StoredClose {
   const factor = getTenantMinorUnitFactor();
   const late = storedLateOffline(closure);
-  const lists = {
-    paymentMethods: storedListOrEmpty(closure, 'payment_methods'),
-    staffSales: storedListOrEmpty(closure, 'staff_sales'),
-  };
   return {
     kind: 'z',
     businessDate: closure.business_date,
     periodStart: closure.period_start,
     periodEnd: closure.period_end,
-    grossSales: toMajor(closure.gross_collected_cents, factor),
-    refunds: toMajor(closure.refunded_cents, factor),
-    netCollections: toMajor(closure.net_collected_cents, factor),
-    billCount: closure.bill_count,
-    expectedCash: toMajor(closure.expected_cash_cents, factor),
-    openingFloat: toMajor(closure.opening_float_cents, factor),
-    payIn: toMajor(closure.pay_in_cents, factor),
-    payOut: toMajor(closure.pay_out_cents, factor),
-    safeDrops: toMajor(closure.safe_drop_cents, factor),
-    ...listsInMajorUnits(lists, factor),
-    taxComponents: storedListOrEmpty(closure, 'tax_components').map(exportedTax),
-    dayProfit: profit && exportedProfit(profit, factor),
+    ...inMajorUnits(storedTotals(closure), closure.expected_cash_cents, profit),
     zNumber: closure.z_number,
     closedAt: closure.created_at,
     closedBy: closerName(closure),
@@ -116,6 +84,41 @@ function storedClose(closure: CashClosureRow, profit: DayProfit | null): StoredC
     countedCash: toMajor(closure.counted_cash_cents, factor),
     cashVariance: toMajor(closure.variance_cents, factor),
     lateOffline: late && late.count > 0 ? { count: late.count, total: toMajor(late.total_cents, factor) } : null,
+  };
+}
+
+function storedTotals(closure: CashClosureRow): Totals {
+  return {
+    grossCollectedCents: closure.gross_collected_cents,
+    refundedCents: closure.refunded_cents,
+    netCollectedCents: closure.net_collected_cents,
+    billCount: closure.bill_count,
+    refundCount: closure.refund_count,
+    openingFloatCents: closure.opening_float_cents,
+    payInCents: closure.pay_in_cents,
+    payOutCents: closure.pay_out_cents,
+    safeDropCents: closure.safe_drop_cents,
+    paymentMethods: storedListOrEmpty(closure, 'payment_methods'),
+    staffSales: storedListOrEmpty(closure, 'staff_sales'),
+    taxComponents: storedListOrEmpty(closure, 'tax_components').map(exportedTax),
+  };
+}
+
+function inMajorUnits(totals: Totals, expectedCashCents: Minor, profit: DayProfit | null) {
+  const factor = getTenantMinorUnitFactor();
+  return {
+    grossSales: toMajor(totals.grossCollectedCents, factor),
+    refunds: toMajor(totals.refundedCents, factor),
+    netCollections: toMajor(totals.netCollectedCents, factor),
+    billCount: totals.billCount,
+    expectedCash: toMajor(expectedCashCents, factor),
+    openingFloat: toMajor(totals.openingFloatCents, factor),
+    payIn: toMajor(totals.payInCents, factor),
+    payOut: toMajor(totals.payOutCents, factor),
+    safeDrops: toMajor(totals.safeDropCents, factor),
+    ...listsInMajorUnits(totals, factor),
+    taxComponents: totals.taxComponents,
+    dayProfit: profit && exportedProfit(profit, factor),
   };
 }
 

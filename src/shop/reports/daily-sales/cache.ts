@@ -21,18 +21,21 @@ const caches = new WeakMap<Database, readonly Entry[]>();
 export function dailySalesDataset(range: DateRange): DailySalesExportDataset {
   const db = getDatabase();
   const time = Date.now();
-  const key = `${range.startDate} ${range.endDate} ${databaseStateToken()}`;
+  const keyNow = keyReader(range);
+  const key = keyNow();
   const living = (caches.get(db) ?? []).filter(({ expiresAt }) => expiresAt > time);
   const hit = living.find((entry) => entry.key === key);
   if (hit) return hit.dataset;
 
   const dataset = buildDailySalesExportDataset(range);
-  const entry = { key, expiresAt: time + DATASET_CACHE_TTL_MS, dataset };
+  // Asked again, because the first build on a connection fills its own indexes, and that counts as a write.
+  const entry = { key: keyNow(), expiresAt: time + DATASET_CACHE_TTL_MS, dataset };
   caches.set(db, [...living, entry].slice(-DATASET_CACHE_MAX_ENTRIES));
   return dataset;
 }
 
-/** Moves with every write of this connection or another, and so also with the zone, the day's start and the currency. */
-function databaseStateToken(): string {
-  return `${sqlValue<number>('SELECT total_changes()').get()}:${sqlValue<number>('PRAGMA data_version').get()}`;
+/** The key moves with every write of this connection or another, and so also with the zone, day start and currency. */
+function keyReader({ startDate, endDate }: DateRange): () => string {
+  const dataVersion = sqlValue<number>('PRAGMA data_version').get();
+  return () => `${startDate} ${endDate} ${sqlValue<number>('SELECT total_changes()').get()}:${dataVersion}`;
 }

@@ -13,10 +13,11 @@ import { published, TaxDecimal, taxSum } from '../../../rules/tax/decimals.ts';
 import { resolveBillHistoricalTaxEntries } from '../../../rules/tax-history/bill.ts';
 import { aggregateDailyTaxRows } from '../../../rules/tax-history/daily-rows.ts';
 import { getMinorUnitRoundingTolerance } from '../../../rules/tax-history/entries.ts';
+import { refundIssuedInWindow } from '../../drawer/cash-indexes.ts';
 import { paymentMethodBreakdown } from '../../drawer/payment-methods.ts';
+import { listPaidBills } from '../../drawer/settled-bills.ts';
 import { getRegionalSnapshot } from '../../settings/regional.ts';
 import { mapBillsWithOrders } from '../bill-batches.ts';
-import { PAID_IN_WINDOW, REFUNDED_IN_WINDOW } from '../collections.ts';
 import { boundsOf, type DateRange, dayHolding, daysOf, type ReportDay } from '../report-dates.ts';
 import { computeProfitabilityMetrics, finalizeItemRows, readItemSums } from './items.ts';
 import { readPaymentRows } from './payments.ts';
@@ -35,7 +36,7 @@ export function buildDailySalesExportDataset(range: DateRange) {
   const digits = store.currencyFractionDigits;
   const dates = daysOf(range);
   const refunds = sql<{ created_at: string; amount_cents: Minor }>(
-    `SELECT created_at, amount_cents FROM refunds AS r WHERE ${REFUNDED_IN_WINDOW}`,
+    `SELECT created_at, amount_cents FROM refunds AS r WHERE ${refundIssuedInWindow()}`,
   ).all(boundsOf(range));
   const refundsByDay = groupBy(refunds, ({ created_at }) => dayHolding(dates, created_at));
   const refundedOn = (day: ReportDay) => sumOf(refundsByDay.get(day) ?? [], ({ amount_cents }) => amount_cents);
@@ -74,7 +75,7 @@ export function buildDailySalesExportDataset(range: DateRange) {
 
 /** Unrounded, so that a range is rounded only once. */
 function readDay(day: ReportDay, refunded: Minor, { timezone, currencyFractionDigits: digits }: RegionalSnapshot) {
-  const bills = sql<BillRow>(`SELECT * FROM bills AS b WHERE ${PAID_IN_WINDOW} ORDER BY paid_at, id`).all(day);
+  const bills = listPaidBills(day);
   const total = (amountOf: (bill: BillRow) => number | null) => taxSum(bills.map((bill) => amountOf(bill) ?? 0));
   const factor = 10 ** digits;
   const tolerance = getMinorUnitRoundingTolerance(factor);

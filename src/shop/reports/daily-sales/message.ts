@@ -2,7 +2,7 @@
 import { getSettingValue } from '../../../db/settings-store.ts';
 import { localizeWhatsAppPaymentMethod } from '../../../print/labels/message-methods.ts';
 import { reportLabeler } from '../../../print/labels/report-labels.ts';
-import { MAX_REPORT_MESSAGE_CHARS, stripLinkSchemes, truncateUtf16Safe } from '../../../rules/message-text.ts';
+import { MAX_BODY_CHARS, stripLinkSchemes, truncateUtf16Safe } from '../../../rules/message-text.ts';
 import { storePresentation } from '../presentation.ts';
 import type { DailySalesExportDataset } from './dataset.ts';
 import { isDailySalesOrderDiscountRow } from './items.ts';
@@ -43,16 +43,16 @@ export function formatDailySalesWhatsAppMessage(dataset: DailySalesExportDataset
   for (const step of SHORTENING_STEPS) {
     const { core, payments, products } = write(step);
     const text = [core, ...payments, '', ...products].join('\n').trim();
-    if (text.length <= MAX_REPORT_MESSAGE_CHARS) return text;
+    if (text.length <= MAX_BODY_CHARS) return text;
   }
   const { core, payments } = write(SHORTEST);
   return withLinesThatFit(core, payments);
 }
 
 function withLinesThatFit(core: string, lines: readonly string[]): string {
-  let text = truncateUtf16Safe(core, MAX_REPORT_MESSAGE_CHARS);
+  let text = truncateUtf16Safe(core, MAX_BODY_CHARS);
   for (const [index, line] of lines.entries()) {
-    const room = MAX_REPORT_MESSAGE_CHARS - text.length;
+    const room = MAX_BODY_CHARS - text.length;
     const reserve = index < lines.length - 1 ? OMISSION.length + 1 : 0;
     if (1 + line.length + reserve > room) return OMISSION.length <= room ? text + OMISSION : text;
     text += `\n${line}`;

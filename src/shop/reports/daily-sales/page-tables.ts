@@ -1,15 +1,12 @@
 /** The tables of the printed sales report. Every shown value carries its raw one in a data attribute. */
-import {
-  type ReportLabeler,
-  type ReportLabelKey,
-  reportPaymentMethodLabel,
-} from '../../../print/labels/report-labels.ts';
+
+import { reportPaymentMethodLabel } from '../../../print/labels/report-labels.ts';
 import { ownValue } from '../../../rules/fields.ts';
 import { freeText, type Html, type HtmlContent, html } from '../../../rules/html.ts';
 import { roundByShift } from '../../../rules/tax/decimals.ts';
 import type { DailySalesTaxRow } from '../../../rules/tax-history/daily-rows.ts';
 import { UNKNOWN_TAX } from '../../../rules/tax-history/entries.ts';
-import type { Presentation } from '../presentation.ts';
+import { type Column, NO_VALUE, type Page, type SummaryRow, table } from '../report-page.ts';
 import type { DailySalesDayRow, DailySalesSummary } from './dataset.ts';
 import { type DailySalesItemRow, isDailySalesOrderDiscountRow } from './items.ts';
 import {
@@ -20,8 +17,6 @@ import {
   kindOfMetric,
   SUMMARY_METRIC_LABELS,
 } from './labels.ts';
-
-const NO_VALUE = '—';
 
 const MONEY_COLUMNS = [
   'order_count',
@@ -39,18 +34,6 @@ const COST_COLUMNS = [
   'gross_profit_total',
   'gross_margin_percent',
 ] as const;
-
-export interface Page extends Presentation {
-  readonly label: ReportLabeler;
-}
-
-interface Column<Row> {
-  readonly key: string;
-  readonly head: ReportLabelKey;
-  readonly numeric: boolean;
-  raw(row: Row): string | number | null;
-  shown(row: Row): HtmlContent;
-}
 
 type Labelled = keyof typeof COLUMN_LABELS;
 
@@ -74,37 +57,17 @@ function figure(page: Page, name: string, value: number | null): string {
   return kind === 'count' ? page.number(value) : page.money(value);
 }
 
-const alignment = (numeric: boolean) => numeric && html` class="num"`;
-
-function table<Row>(
-  { label }: Page,
-  columns: readonly Column<Row>[],
-  rows: readonly Row[],
-  attributesOf: (row: Row) => Html,
-) {
-  const heads = columns.map(({ head, numeric }) => html`<th${alignment(numeric)}>${label(head)}</th>`);
-  const cell = (row: Row, { key, numeric, raw, shown }: Column<Row>) =>
-    html`<td${alignment(numeric)} data-col="${key}" data-value="${raw(row)}">${shown(row)}</td>`;
-  const body =
-    rows.length === 0
-      ? html`<tr class="empty-row"><td colspan="${columns.length}">${label('empty')}</td></tr>`
-      : rows.map((row) => html`<tr ${attributesOf(row)}>${columns.map((column) => cell(row, column))}</tr>\n`);
-  return html`<table><thead><tr>${heads}</tr></thead><tbody>\n${body}</tbody></table>`;
-}
-
-export function summaryTable(page: Page, summary: DailySalesSummary): Html {
-  const heads = html`<th>${page.label('colMetric')}</th><th class="num">${page.label('colValue')}</th>`;
-  const rows = dailySalesSummaryMetricRows(summary).map((row) => summaryRow(page, row));
-  return html`<table><thead><tr>${heads}</tr></thead><tbody>\n${rows}</tbody></table>`;
-}
-
-function summaryRow(page: Page, row: DailySalesMetricRow): Html {
-  const { metric, value } = row;
-  const key = ownValue(SUMMARY_METRIC_LABELS, metric);
-  const head = html`<th scope="row">${key ? page.label(key) : metric}</th>`;
-  const numeric = typeof value === 'number' || key !== undefined;
-  const cell = html`<td${alignment(numeric)} data-value="${value}">${summaryValue(page, row)}</td>`;
-  return html`<tr data-section="summary" data-metric="${metric}" data-value="${value}">${head}${cell}</tr>\n`;
+export function summaryRows(page: Page, summary: DailySalesSummary): SummaryRow[] {
+  return dailySalesSummaryMetricRows(summary).map((row) => {
+    const key = ownValue(SUMMARY_METRIC_LABELS, row.metric);
+    return {
+      metric: row.metric,
+      head: key ? page.label(key) : row.metric,
+      numeric: typeof row.value === 'number' || key !== undefined,
+      raw: row.value,
+      shown: summaryValue(page, row),
+    };
+  });
 }
 
 function summaryValue(page: Page, { metric, value }: DailySalesMetricRow): HtmlContent {

@@ -1,7 +1,7 @@
 import { sql } from '../../../db/sql.ts';
 import type { Major } from '../../../rules/money.ts';
 import { paymentLines } from '../../drawer/payment-lines.ts';
-import { PAID_IN_WINDOW } from '../collections.ts';
+import { PAID_IN_WINDOW } from '../../drawer/settled-bills.ts';
 import { type Bounds, storeLocalTimestamp } from '../report-dates.ts';
 
 export interface DailySalesPaymentRow {

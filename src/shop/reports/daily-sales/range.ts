@@ -1,7 +1,7 @@
 import { isValidBusinessDate } from '../../../rules/business-date.ts';
 import { type Fields, trimmedText } from '../../../rules/fields.ts';
 import { Refusal } from '../../../rules/refusal.ts';
-import { type DateRange, dayCount } from '../report-dates.ts';
+import { type DateRange, periodDayCount } from '../report-dates.ts';
 
 const DAILY_SALES_EXPORT_MAX_RANGE_DAYS = 93;
 
@@ -30,7 +30,7 @@ export function resolveDailySalesExportRange({ date, from, to }: Fields, today: 
   const ends = [range.startDate, range.endDate];
   if (ends.includes('')) reject('Both from and to dates (YYYY-MM-DD) are required for a range export');
   if (!ends.every(isValidBusinessDate)) reject('Invalid from or to date; expected valid YYYY-MM-DD calendar dates');
-  const days = dayCount(range);
+  const days = periodDayCount(range);
   if (days < 1) reject('Invalid date range: to date must be on or after from date');
   if (days > DAILY_SALES_EXPORT_MAX_RANGE_DAYS) {
     reject(`Date range exceeds maximum of ${DAILY_SALES_EXPORT_MAX_RANGE_DAYS} days (requested ${days} days)`);

@@ -1,14 +1,16 @@
 /** The owner's staff page: who worked, what they took, and what is worth a look. */
+
 import { sql, sqlValue } from '../../../db/sql.ts';
 import { now } from '../../../db/timestamps.ts';
 import type { Fields } from '../../../rules/fields.ts';
 import { groupBy, indexBy, sumOf } from '../../../rules/lists.ts';
 import { type Major, roundMajor } from '../../../rules/money.ts';
+import { averageCheckCents } from '../../payroll/formulas.ts';
 import { PLACED_IN_WINDOW } from '../live-lines.ts';
 import { readDays } from './days.ts';
 import { readHandovers } from './handovers.ts';
 import { type Issue, orderDiscounts, saleIssues } from './issues.ts';
-import { averageCheck, readShifts, type StaffShift } from './shifts.ts';
+import { readShifts, type StaffShift } from './shifts.ts';
 import { type Person, readStaffView, type StaffView } from './view.ts';
 
 const MAX_ISSUES = 300;
@@ -33,7 +35,7 @@ export function staffAnalytics(query: Fields) {
     totals: {
       sales_cents,
       bill_count,
-      avg_check_cents: averageCheck(sales_cents, bill_count),
+      avg_check_cents: averageCheckCents(sales_cents, bill_count),
       shifts: shifts.length,
       paid_minutes: sumOf(shifts, (shift) => shift.paid_minutes),
       cash_short_cents: sumOf(staff, (member) => member.cash_short_cents),
@@ -87,7 +89,7 @@ function staffEntries(view: StaffView, shifts: readonly StaffShift[], issues: re
         paid_minutes: sumOf(own, (shift) => shift.paid_minutes),
         sales_cents,
         bill_count,
-        avg_check_cents: averageCheck(sales_cents, bill_count),
+        avg_check_cents: averageCheckCents(sales_cents, bill_count),
         cash_short_cents: sumOf(own, (shift) => Math.max(-(shift.variance_cents ?? 0), 0)),
         cash_over_cents: sumOf(own, (shift) => Math.max(shift.variance_cents ?? 0, 0)),
         rang_orders: rungUpBy.get(id)?.orders ?? 0,

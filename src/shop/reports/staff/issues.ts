@@ -2,7 +2,7 @@
 import { sql } from '../../../db/sql.ts';
 import { fieldsOf, parseJson } from '../../../rules/fields.ts';
 import type { Major, Minor } from '../../../rules/money.ts';
-import { REFUNDED_IN_WINDOW } from '../collections.ts';
+import { refundIssuedInWindow } from '../../drawer/cash-indexes.ts';
 import { PLACED_IN_WINDOW } from '../live-lines.ts';
 import type { Person, StaffView } from './view.ts';
 
@@ -42,7 +42,7 @@ function refunds(view: StaffView): Issue[] {
     view,
     `SELECT r.created_at AS at, r.created_by AS user_id, o.order_number, r.amount_cents, r.reason, r.approved_by
      FROM refunds AS r LEFT JOIN bills AS b ON b.id = r.bill_id LEFT JOIN orders AS o ON o.id = b.order_id
-     WHERE ${REFUNDED_IN_WINDOW}`,
+     WHERE ${refundIssuedInWindow()}`,
   ).map((row) => ({ kind: 'refund', ...row, approved_by: view.person(row.approved_by).name }));
 }
 

@@ -1,8 +1,10 @@
 /** The shifts of the staff page. Their hours and takings are payroll's own figures. */
+
 import { sql } from '../../../db/sql.ts';
 import { groupBy, indexBy, sumOf } from '../../../rules/lists.ts';
 import type { Major, Minor } from '../../../rules/money.ts';
 import { AUTO_CLOSE_NOTE_PREFIX } from '../../drawer/records.ts';
+import { averageCheckCents } from '../../payroll/formulas.ts';
 import { type ShiftWork, shiftWorkOpenedIn } from '../../payroll/shift-work.ts';
 import { PLACED_IN_WINDOW } from '../live-lines.ts';
 import { firstIndexWhere } from '../report-dates.ts';
@@ -20,10 +22,6 @@ interface Close {
 }
 
 export type StaffShift = ReturnType<typeof readShifts>['shifts'][number];
-
-export function averageCheck(sales: Minor, bills: number): Minor {
-  return bills > 0 ? Math.round(Math.max(sales, 0) / bills) : 0;
-}
 
 /** Oldest first. Open shifts count up to `asOf`. */
 export function readShifts(view: StaffView, handovers: Handovers, asOf: string) {
@@ -48,7 +46,7 @@ export function readShifts(view: StaffView, handovers: Handovers, asOf: string) 
       long_shift,
       sales_cents,
       bill_count,
-      avg_check_cents: averageCheck(sales_cents, bill_count),
+      avg_check_cents: averageCheckCents(sales_cents, bill_count),
       // Nobody counted the drawer of a shift that the system closed.
       variance_cents: close && !close.automatic && !is_open ? close.variance_cents : null,
       sellers: sellersOf(work),

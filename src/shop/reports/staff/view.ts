@@ -2,7 +2,7 @@ import { currentBusinessDate } from '../../../db/business-day.ts';
 import { sql } from '../../../db/sql.ts';
 import type { Fields } from '../../../rules/fields.ts';
 import { refuse } from '../../../rules/refusal.ts';
-import { type Bounds, boundsOf, type DateRange, dayCount, strictDate } from '../report-dates.ts';
+import { type Bounds, boundsOf, type DateRange, fromToRange, periodDayCount, strictDate } from '../report-dates.ts';
 
 const MAX_DAYS = 366;
 
@@ -30,9 +30,8 @@ export function readStaffView(query: Fields): StaffView {
   const from = strictDate(query.from, 'from and to');
   const to = strictDate(query.to, 'from and to');
   const endDate = to && to < today ? to : today;
-  const range = { startDate: from ?? endDate, endDate };
-  if (range.startDate > endDate) refuse(400, 'from must not be after to');
-  if (dayCount(range) > MAX_DAYS) refuse(400, `range must not exceed ${MAX_DAYS} days`);
+  const range = fromToRange(from ?? endDate, endDate);
+  if (periodDayCount(range) > MAX_DAYS) refuse(400, `range must not exceed ${MAX_DAYS} days`);
 
   const userId = (typeof query.user_id === 'string' && query.user_id) || null;
   const users = sql<{ id: string; name: string }>('SELECT id, name FROM users').all();
