@@ -302,6 +302,16 @@ describe('add-ons', () => {
     ]);
   });
 
+  it('does not give one of two active add-ons the price and stock of its namesake', async () => {
+    const syrups = [1, 2].map((price) => ({ name: 'Syrup', price, stock_quantity: price }));
+    await addAddonGroup(shop.owner, { name: 'Extras', addons: [...syrups, { name: 'Cream' }] });
+    const before = storedCatalog();
+    const reason = 'addon_name "Syrup" matches more than one add-on of the group';
+    const errors = [2, 3].map((row) => `Row ${row} (Extras/Syrup): ${reason}`);
+    expect(await load('addons', await exported('addons'))).toMatchObject({ skipped: 1, errors });
+    expect(storedCatalog()).toEqual(before);
+  });
+
   it('prefers active namesakes, and does not guess between two active groups', async () => {
     const size = (price: number) => ({ name: 'Size', addons: [{ name: 'Large', price, stock_quantity: price }] });
     const first = await addAddonGroup(shop.owner, size(1));

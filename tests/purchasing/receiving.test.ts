@@ -60,6 +60,7 @@ it('pays a delivery from the drawer once, however often the request is repeated'
   expect(sql("SELECT amount_cents, reason FROM cash_drawer_movements WHERE movement_type = 'pay_out'").all()).toEqual([
     { amount_cents: 1125, reason: 'Expense payment: Beans: 2.5 × 1 kg' },
   ]);
+  expect((await shop.owner.get('/api/cash-sessions/current').ok()).expected_cash_cents).toBe(5000 - 1125);
   expect((await receive({ packs: 1 }, 'k1', await shop.as('manager'))).body.stock_after).toBe(4000);
 });
 

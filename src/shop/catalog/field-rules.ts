@@ -1,5 +1,5 @@
 /** The field rules that products, categories and add-ons have in common. */
-import { isOneOf, toText } from '../../rules/fields.ts';
+import { isNone, isOneOf, toText } from '../../rules/fields.ts';
 import { hasConfiguredTaxCategories } from '../../rules/tax/categories.ts';
 import { TAX_BEHAVIORS } from '../../rules/tax/pack.ts';
 import { getStoredCountry } from '../settings/regional.ts';
@@ -11,16 +11,6 @@ export type Reject = (message: string) => never;
 
 export const DEFAULT_TAX_BEHAVIOR = 'country_default';
 export const TAX_BEHAVIOR_RULE = `must be one of: ${TAX_BEHAVIORS.join(', ')}`;
-
-/** Absent, null or the empty text: the three ways in which a request says "none". */
-export function isNone(value: unknown): value is undefined | null | '' {
-  return value === undefined || value === null || value === '';
-}
-
-/** Reads a field of a partial update. Undefined, for a field that was not sent, keeps the stored value. */
-export function whenSent<T>(value: unknown, read: (value: unknown) => T): T | undefined {
-  return value === undefined ? undefined : read(value);
-}
 
 export function normalizeNullableString(value: unknown): string | null {
   if (isNone(value)) return null;

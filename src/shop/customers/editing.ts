@@ -2,7 +2,7 @@ import { withTxn } from '../../db/connection.ts';
 import type { CustomerRow } from '../../db/rows/customers.ts';
 import { updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { type Fields, toText } from '../../rules/fields.ts';
+import { type Fields, toText, whenSent } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { validateCustomerAddress } from '../settings/text-limits.ts';
 import {
@@ -65,13 +65,13 @@ export function updateCustomer(id: string, fields: Fields, userId: string): Cust
   const sent = readGuardedFields(fields);
   const saved = requireCustomer(id);
   const guarded = permitGuardedFields(saved, sent, userId);
-  const phone = ifSent(fields.phone, (value) => readNewPhone(value, id));
+  const phone = whenSent(fields.phone, (value) => readNewPhone(value, id));
   const details = {
-    ...(phone ?? { country_code: ifSent(fields.country_code, optionalText) }),
-    name: ifSent(fields.name, readName),
-    email: ifSent(fields.email, optionalText),
-    address: ifSent(fields.address, optionalText),
-    notes: ifSent(fields.notes, optionalText),
+    ...(phone ?? { country_code: whenSent(fields.country_code, optionalText) }),
+    name: whenSent(fields.name, readName),
+    email: whenSent(fields.email, optionalText),
+    address: whenSent(fields.address, optionalText),
+    notes: whenSent(fields.notes, optionalText),
   };
   checkAddress(details.address);
   return saveChanges(saved, { ...details, ...guarded }, userId);
@@ -96,10 +96,6 @@ function saveChanges(saved: CustomerRow, changes: Partial<CustomerRow> & Guarded
     recordBirthdayChange(saved.id, saved.birthday, changes.birthday, change);
     return requireCustomer(saved.id);
   });
-}
-
-function ifSent<T>(value: unknown, read: (value: unknown) => T): T | undefined {
-  return value === undefined ? undefined : read(value);
 }
 
 function optionalText(value: unknown): string | null {

@@ -14,6 +14,12 @@ export function getWalletBalance(customerId: string | null | undefined): Major {
   return one(sqlValue<Major>(`SELECT ${LEDGER_BALANCE} FROM loyalty_ledger WHERE customer_id = ?`).get(customerId));
 }
 
+/** What one bill has earned ("credit") or spent ("debit"). */
+export function ledgerTotal(billId: number, type: LoyaltyLedgerRow['type']): Major {
+  const total = sqlValue<Major>('SELECT ROUND(TOTAL(amount), 8) FROM loyalty_ledger WHERE bill_id = ? AND type = ?');
+  return one(total.get(billId, type));
+}
+
 /** In one query. A customer without ledger rows is absent. */
 export function getWalletBalances(customerIds: readonly string[]): Map<string, Major> {
   const rows = sql<{ customer_id: string; balance: Major }>(

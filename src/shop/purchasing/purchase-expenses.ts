@@ -1,6 +1,7 @@
 import { currentBusinessDate } from '../../db/business-day.ts';
 import { getSettingValue } from '../../db/settings-store.ts';
 import { printLabel } from '../../print/labels/catalogue.ts';
+import { isNone } from '../../rules/fields.ts';
 import type { Minor } from '../../rules/money.ts';
 import { ensureExpenseCategory } from '../expenses/categories.ts';
 import { createExpense } from '../expenses/expenses.ts';
@@ -34,7 +35,7 @@ export function bookPurchaseExpense(purchase: Purchase, actorUserId: string): Ex
 }
 
 function resolvePurchaseExpenseCategory(requested: unknown, actorUserId: string): string {
-  if (requested === undefined || requested === null || requested === '') {
+  if (isNone(requested)) {
     const name = printLabel(getSettingValue('language'), 'print.restock.expenseCategory');
     return ensureExpenseCategory(name, actorUserId).id;
   }

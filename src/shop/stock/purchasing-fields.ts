@@ -1,11 +1,10 @@
-import type { SupplyRow } from '../../db/rows/stock.ts';
 import { type Fields, isSafeInteger } from '../../rules/fields.ts';
 import type { Minor } from '../../rules/money.ts';
+import type { PurchasingFields } from '../../rules/stock/purchasing-fields.ts';
 import { enteredNumber, roundToPlaces } from '../../rules/stock/units.ts';
 import { PurchasingServiceError } from './errors.ts';
 import { getSupplier, notAString, readOptionalText } from './suppliers.ts';
 
-/** What supplies, products and variants all say about how they are bought. */
 export const PURCHASING_COLUMNS = [
   'supplier_id',
   'pack_label',
@@ -14,8 +13,6 @@ export const PURCHASING_COLUMNS = [
   'last_pack_cost_cents',
   'purchase_category',
 ] as const;
-
-export type PurchasingFields = Pick<SupplyRow, (typeof PURCHASING_COLUMNS)[number]>;
 
 export const NO_PURCHASING_FIELDS: PurchasingFields = {
   supplier_id: null,

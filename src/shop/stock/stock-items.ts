@@ -1,5 +1,6 @@
 import { sql } from '../../db/sql.ts';
-import { PURCHASING_COLUMNS, type PurchasingFields } from './purchasing-fields.ts';
+import type { PurchasingFields } from '../../rules/stock/purchasing-fields.ts';
+import { PURCHASING_COLUMNS } from './purchasing-fields.ts';
 
 /** The own pool of a product, or of one of its variants. */
 export interface PoolKey {

@@ -5,11 +5,12 @@ import { now } from '../../db/timestamps.ts';
 import { type Fields, toText } from '../../rules/fields.ts';
 import type { Major } from '../../rules/money.ts';
 import { costDecimal, costPerUnitOfPack, roundCurrencyCost, roundUnitCost } from '../../rules/stock/costs.ts';
+import type { PurchasingFields } from '../../rules/stock/purchasing-fields.ts';
 import { assertSupplyUnit, roundQuantity, type SupplyUnit } from '../../rules/stock/units.ts';
 import { resolveDbCurrencyFractionDigits } from './currency-digits.ts';
 import { SupplyServiceError } from './errors.ts';
 import { prefixedId } from './ids.ts';
-import { NO_PURCHASING_FIELDS, type PurchasingFields, resolvePurchasingFields } from './purchasing-fields.ts';
+import { NO_PURCHASING_FIELDS, resolvePurchasingFields } from './purchasing-fields.ts';
 import { applySupplyStockChange, supplyNotFound } from './supply-ledger.ts';
 import { normalizeUnitCostInBase, readCost, readQuantity } from './supply-numbers.ts';
 

@@ -1,15 +1,15 @@
 /** Reads one add-on, from its own request or from the list of its group, and stores it. */
+
 import { randomUUID } from 'node:crypto';
 import type { AddonRow } from '../../../db/rows/catalog.ts';
 import { insertRow, updateRow } from '../../../db/sql.ts';
 import { now } from '../../../db/timestamps.ts';
-import { type Fields, trimmedText } from '../../../rules/fields.ts';
+import { type Fields, trimmedText, whenSent } from '../../../rules/fields.ts';
 import {
   DEFAULT_TAX_BEHAVIOR,
   normalizeNullableString,
   readTaxBehavior,
   validateTaxCategoryId,
-  whenSent,
 } from '../field-rules.ts';
 import { setAddonStock } from '../stock-levels.ts';
 import { type FieldReader, rejectInput } from './field-reader.ts';

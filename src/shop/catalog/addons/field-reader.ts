@@ -1,9 +1,9 @@
 /** The add-on routes read leniently, and report every bad field of a request at once. */
+
 import type { CapturePoint } from '../../../rules/diagnostics/registry.ts';
-import { type Fields, fieldsOf, toNumber, trimmedText } from '../../../rules/fields.ts';
+import { type Fields, fieldsOf, isNone, toNumber, trimmedText } from '../../../rules/fields.ts';
 import type { Refusal } from '../../../rules/refusal.ts';
-import { rejection } from '../../identity/rejection.ts';
-import { isNone } from '../field-rules.ts';
+import { rejection } from '../../diagnostics/rejection.ts';
 
 const INPUT_VALIDATION = 'hb.backend.addon_group.input_validation';
 const NO_WORDS = ['false', '0', 'no', 'n'];

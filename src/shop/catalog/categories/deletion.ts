@@ -1,4 +1,5 @@
 /** Deleting a category settles, in the same transaction, what becomes of its products and children. */
+
 import { withTxn } from '../../../db/connection.ts';
 import type { CategoryRow } from '../../../db/rows/catalog.ts';
 import { one, sql, sqlValue, updateRow } from '../../../db/sql.ts';
@@ -7,7 +8,7 @@ import type { CATEGORY_DELETE_CODES } from '../../../rules/diagnostics/fact-valu
 import { errorMessage } from '../../../rules/errors.ts';
 import type { Fields } from '../../../rules/fields.ts';
 import { Refusal } from '../../../rules/refusal.ts';
-import { rejection } from '../../identity/rejection.ts';
+import { rejection } from '../../diagnostics/rejection.ts';
 import { findLiveCategory, requireLiveCategory } from '../lookups.ts';
 import { assertNoInventoryTarget } from '../products/stock-links.ts';
 import { isDescendantCategory } from './tree.ts';

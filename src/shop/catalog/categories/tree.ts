@@ -1,7 +1,8 @@
 /** Keeps the category tree free of cycles. */
+
 import type { CategoryRow } from '../../../db/rows/catalog.ts';
-import { rejection } from '../../identity/rejection.ts';
-import { isNone } from '../field-rules.ts';
+import { isNone } from '../../../rules/fields.ts';
+import { rejection } from '../../diagnostics/rejection.ts';
 import { findLiveCategory } from '../lookups.ts';
 
 const badReference = (message: string) => rejection('hb.backend.category.parent_reference_invalid', 400, message);

@@ -33,6 +33,9 @@ export class AddonPlans {
   private readonly addonsById = indexBy(this.addons, ({ id }) => id);
   private readonly addonsByGroup = groupBy(this.addons, ({ addon_group_id }) => addon_group_id);
 
+  private readonly activeAddonsByName = groupBy(this.addons.filter(isActive), ({ addon_group_id, name }) =>
+    addonKey(addon_group_id, name),
+  );
   /** By group key, which is the group's name in lower case. */
   private readonly plans = new Map<string, GroupPlan>();
 
@@ -79,7 +82,11 @@ export class AddonPlans {
       row.fail(`group_name "${groupName}" matches more than one add-on group`);
     }
     const plan = this.plans.get(key);
-    const current = (plan ? plan.stored : this.storedGroup(groupName)) ?? NEW_GROUP;
+    const stored = plan ? plan.stored : this.storedGroup(groupName);
+    if (stored && (this.activeAddonsByName.get(addonKey(stored.id, name))?.length ?? 0) > 1) {
+      row.fail(`addon_name "${name}" matches more than one add-on of the group`);
+    }
+    const current = stored ?? NEW_GROUP;
     const bounds = { min_selection: minimum ?? current.min_selection, max_selection: maximum ?? current.max_selection };
     if (isMinimumAboveMaximum(bounds)) row.fail('group_min_select must not exceed group_max_select');
 
@@ -109,6 +116,10 @@ export class AddonPlans {
     }
     if (!plan.activeNames.has(name)) plan.addedNames.add(name);
   }
+}
+
+function addonKey(groupId: string, name: string): string {
+  return JSON.stringify([groupId, name]);
 }
 
 function isActive(row: { is_active: number }): boolean {

@@ -1,9 +1,10 @@
 /** What the three imports share: reading the file, one transaction, and failed rows that never stop the others. */
+
 import { withTxn } from '../../../db/connection.ts';
 import { CsvImportError, type CsvRecord, parseCSV, toObjects } from '../../../rules/csv-reader.ts';
 import type { Fields } from '../../../rules/fields.ts';
 import { captureOperationFailure } from '../../diagnostics/capture.ts';
-import { rejection } from '../../identity/rejection.ts';
+import { rejection } from '../../diagnostics/rejection.ts';
 import { ImportRow, RowFailure } from './import-row.ts';
 
 export type RowOutcome = 'created' | 'updated' | 'reactivated' | 'skipped';

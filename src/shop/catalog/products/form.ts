@@ -1,18 +1,12 @@
 /** Reads the body of a product create or update. The two run the same checks, each in its own order. */
+
 import type { ProductRow } from '../../../db/rows/catalog.ts';
 import type { PRODUCT_VALIDATION_CODES } from '../../../rules/diagnostics/fact-values.ts';
 import type { CapturePoint } from '../../../rules/diagnostics/registry.ts';
-import { type Fields, trimmedText } from '../../../rules/fields.ts';
-import { rejection } from '../../identity/rejection.ts';
+import { type Fields, isNone, trimmedText, whenSent } from '../../../rules/fields.ts';
+import { rejection } from '../../diagnostics/rejection.ts';
 import { PRODUCT_LINKS, validateAddonGroupIds } from '../addon-links.ts';
-import {
-  isNone,
-  normalizeNullableString,
-  type Reject,
-  readTaxBehavior,
-  validateTaxCategoryId,
-  whenSent,
-} from '../field-rules.ts';
+import { normalizeNullableString, type Reject, readTaxBehavior, validateTaxCategoryId } from '../field-rules.ts';
 import { findLiveCategory } from '../lookups.ts';
 import { normalizeBarcode, validateCatalogBarcodes } from './barcodes.ts';
 import { normalizeDietaryTags, validateProductNumericFields, validateWeightedProductFields } from './fields.ts';

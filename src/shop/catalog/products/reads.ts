@@ -1,13 +1,13 @@
 import type { ProductRow } from '../../../db/rows/catalog.ts';
 import { JSON_LIST, sql } from '../../../db/sql.ts';
 import { toDbTimestamp } from '../../../db/timestamps.ts';
+import { DAY_MS } from '../../../rules/business-date.ts';
 import { TERMINAL_ITEM_STATUSES } from '../../../rules/item-statuses.ts';
 import { requireLiveProduct } from '../lookups.ts';
 import { loadProductRelationsBatch } from '../relations.ts';
 import { serializeProduct } from '../serialization.ts';
 
 export const POPULARITY_WINDOW_DAYS = 30;
-const DAY_MS = 86_400_000;
 
 /** Everything but the image and the purchasing columns. */
 const LIST_COLUMNS = [

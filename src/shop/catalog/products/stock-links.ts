@@ -1,9 +1,10 @@
 /** A product or variant may sell from another product's pool. The stock rule follows one link only, so none may chain. */
+
 import type { ProductRow } from '../../../db/rows/catalog.ts';
 import { sqlValue } from '../../../db/sql.ts';
-import { type Fields, isFiniteNumber } from '../../../rules/fields.ts';
-import { rejection } from '../../identity/rejection.ts';
-import { isNone, type Reject } from '../field-rules.ts';
+import { type Fields, isFiniteNumber, isNone } from '../../../rules/fields.ts';
+import { rejection } from '../../diagnostics/rejection.ts';
+import type { Reject } from '../field-rules.ts';
 import { findLiveProduct } from '../lookups.ts';
 
 export const SELF_LINK = 'inventory_product_id cannot reference the product itself';

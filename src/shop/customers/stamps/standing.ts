@@ -2,13 +2,12 @@
  * Nothing is subtracted or rewritten when a sale is undone. Every read decides afresh which events still count, by the
  * conditions here. They name an event `e`, its line `oi` and the line's order `o`.
  */
+
 import { requireTenantTimezone, tenantBusinessDayStartTime } from '../../../db/business-day.ts';
 import { toDbTimestamp } from '../../../db/timestamps.ts';
 import { log } from '../../../platform/log.ts';
-import { businessDateForInstant, dayBoundsInTimezone } from '../../../rules/business-date.ts';
+import { businessDateForInstant, DAY_MS, dayBoundsInTimezone } from '../../../rules/business-date.ts';
 import { TERMINAL_ITEM_STATUSES } from '../../../rules/item-statuses.ts';
-
-const ONE_DAY_MS = 86_400_000;
 
 export const EVENTS_WITH_SALES = `loyalty_stamp_events e
   LEFT JOIN order_items oi ON oi.id = e.order_item_id
@@ -45,6 +44,6 @@ export function giftReservationCutoff(): string {
     return dayBoundsInTimezone(today, timezone, startTime)[0];
   } catch (error) {
     log.warn('[Stamps] Business day unavailable; unpaid gifts are held for 24 hours:', error);
-    return toDbTimestamp(Date.now() - ONE_DAY_MS);
+    return toDbTimestamp(Date.now() - DAY_MS);
   }
 }
