@@ -29,11 +29,11 @@ export async function startRegister(): Promise<Ports> {
   wire();
   await step('[Mirel] Initializing database...', () => initDatabase());
   await step('[Mirel] Starting local server...', startServer);
-  for (const name of BACKGROUND_SERVICES) SERVICES[name]?.start?.();
+  for (const name of BACKGROUND_SERVICES) SERVICES[name].start();
   await step('[Mirel] Starting KDS server on port 3002...', () => kitchenListener.start());
   await step('[Mirel] Starting Server App on port 3003...', () => serverAppListener.start());
   if (mayUseNetwork) await step('[Mirel] Starting mDNS advertisement...', startMdns);
-  await step('[Mirel] Initializing printer...', () => SERVICES.printer?.start?.());
+  await step('[Mirel] Initializing printer...', () => SERVICES.printer.start());
 
   // Nothing below waits, so no quit or activation can come between these steps.
   runtime.shell?.registerBridge();
@@ -66,7 +66,7 @@ async function startServer(): Promise<void> {
   await mainListener.start();
   for (const name of ['WhatsApp', ...LISTENER_COMPANIONS] as const) {
     try {
-      SERVICES[name]?.start?.();
+      SERVICES[name].start();
     } catch (error) {
       log.error(`[Server] ${name} startup initialization failed:`, error);
     }

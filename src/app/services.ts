@@ -13,16 +13,14 @@ import { startWalletCardSync, stopWalletCardSync } from '../links/wallet-card/sy
 import * as whatsApp from '../links/whatsapp/lifecycle.ts';
 import { destroySharedRasterRenderer } from '../printers/raster/shared-renderer.ts';
 import { initPrinter } from '../printers/targets.ts';
-import { diagnosticsService } from '../shop/diagnostics/delivery.ts';
+import { stopDiagnostics } from '../shop/diagnostics/delivery.ts';
 import { startScheduledOrderSweep, stopScheduledOrderSweep } from '../shop/floor/release-sweep.ts';
 
 /** Something that runs beside the requests. Both operations are idempotent, and `stop` is safe without a start. */
 export interface Service {
   /** Arms the service's timers. Only the printer's start is awaited. */
-  start?(): unknown;
-  stop?(): unknown;
-  /** Told at the moment a shutdown is requested, long before the service's own turn to stop. */
-  onShutdownRequested?(): void;
+  start(): unknown;
+  stop(): unknown;
 }
 
 /** Started once the main listener is bound, and stopped, without waiting, just before it closes. */
@@ -38,7 +36,6 @@ export const LISTENER_COMPANIONS = [
 export const BACKGROUND_SERVICES = [
   'cloud sync',
   'telemetry',
-  'diagnostics',
   'posthog',
   'Google Drive',
   'local backup',
@@ -46,31 +43,34 @@ export const BACKGROUND_SERVICES = [
   'support Telegram',
 ] as const;
 
-/** The last three have places of their own in `register.ts` and `shutdown.ts`. */
-export type ServiceName =
-  | (typeof LISTENER_COMPANIONS)[number]
-  | (typeof BACKGROUND_SERVICES)[number]
-  | 'WhatsApp'
-  | 'printer'
-  | 'raster surface';
+export type ListedService = (typeof LISTENER_COMPANIONS)[number] | (typeof BACKGROUND_SERVICES)[number];
 
-/** One row a service. The lists above give the order, so the order of the rows means nothing. */
-export const SERVICES: Readonly<Partial<Record<ServiceName, Service>>> = {
-  'cloud sync': { start: startCloudLink, stop: shutdownCloudLink },
-  telemetry,
-  posthog: { start: syncPostHogIdentity, stop: () => stopPostHog() },
-  diagnostics: diagnosticsService,
-  'Google Drive': googleDrive,
-  'local backup': localBackup,
+/** The three named here have places of their own in `register.ts` and `shutdown.ts`. */
+interface Services extends Record<ListedService, Service> {
+  WhatsApp: Service & {
+    /** Told at the moment a shutdown is requested, long before its own turn to stop. */
+    onShutdownRequested(): void;
+  };
+  printer: Pick<Service, 'start'>;
+  'raster surface': Pick<Service, 'stop'>;
+}
+
+export const SERVICES: Readonly<Services> = {
   'scheduled orders': { start: startScheduledOrderSweep, stop: stopScheduledOrderSweep },
-
-  printer: { start: initPrinter },
-  'raster surface': { stop: destroySharedRasterRenderer },
-
-  Telegram: { start: () => telegramSender.start(), stop: stopTelegram },
-  'support Telegram': supportTicketSender,
+  'wallet cards': { start: startWalletCardSync, stop: stopWalletCardSync },
   'support snapshot': supportSnapshotSender,
   'remote support': supportRemote,
-  'wallet cards': { start: startWalletCardSync, stop: stopWalletCardSync },
+  'support Telegram': supportTicketSender,
+
+  // The link starts the delivery of diagnostics with its own timers, so the two end together.
+  'cloud sync': { start: startCloudLink, stop: () => Promise.all([stopDiagnostics(), shutdownCloudLink()]) },
+  telemetry,
+  posthog: { start: syncPostHogIdentity, stop: () => stopPostHog() },
+  'Google Drive': googleDrive,
+  'local backup': localBackup,
+  Telegram: { start: () => telegramSender.start(), stop: stopTelegram },
+
   WhatsApp: { start: whatsApp.initFromDb, stop: whatsApp.shutdown, onShutdownRequested: whatsApp.requestShutdown },
+  printer: { start: initPrinter },
+  'raster surface': { stop: destroySharedRasterRenderer },
 };

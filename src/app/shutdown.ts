@@ -7,22 +7,22 @@ import { closeDatabase } from '../db/connection.ts';
 import { log } from '../platform/log.ts';
 import { stopMdns } from '../platform/mdns.ts';
 import { runtime } from './runtime.ts';
-import { BACKGROUND_SERVICES, LISTENER_COMPANIONS, SERVICES, type ServiceName } from './services.ts';
+import { BACKGROUND_SERVICES, LISTENER_COMPANIONS, type ListedService, SERVICES } from './services.ts';
 import { runShutdownSteps, type ShutdownStep } from './shutdown-steps.ts';
 
-const stopService = async (name: ServiceName) => SERVICES[name]?.stop?.();
+const stopService = async (name: ListedService) => SERVICES[name].stop();
 
 const usingDatabase = (name: string, run: () => unknown): ShutdownStep => ({ name, run, blocksDatabase: true });
 
 const SHUTDOWN_STEPS: readonly ShutdownStep[] = [
   { name: 'tray', run: () => runtime.shell?.destroyTray() },
-  { name: 'raster surface', run: () => stopService('raster surface') },
+  { name: 'raster surface', run: () => SERVICES['raster surface'].stop() },
   // Ahead of the main listener, to which it forwards its calls.
   usingDatabase('Server App', () => serverAppListener.stop()),
   usingDatabase('Main server', stopServer),
   usingDatabase('KDS server', () => kitchenListener.stop()),
   ...BACKGROUND_SERVICES.map((name) => usingDatabase(name, () => stopService(name))),
-  usingDatabase('WhatsApp', () => stopService('WhatsApp')),
+  usingDatabase('WhatsApp', () => SERVICES.WhatsApp.stop()),
   { name: 'Bonjour', run: stopMdns },
   usingDatabase('HTTP handler cleanup', () => waitForHttpShutdownWork()),
   usingDatabase('database admission', beginDatabaseShutdown),
@@ -65,7 +65,7 @@ export function runCleanup(): Promise<void> {
 function beginShutdown(): void {
   if (!isShutdownRequested()) {
     shutdown.abort();
-    for (const service of Object.values(SERVICES)) service.onShutdownRequested?.();
+    SERVICES.WhatsApp.onShutdownRequested();
   }
   cancelHttpShutdownWork();
 }

@@ -4,8 +4,8 @@ export interface Seam<T> {
   get(): T;
 }
 
-export function seam<T>(name: string, idle?: T): Seam<T> {
-  let current = idle;
+export function seam<T>(name: string): Seam<T> {
+  let current: T | undefined;
   return {
     provide(implementation) {
       current = implementation;

@@ -11,7 +11,7 @@ export type DayWindow = [start: string, end: string];
 
 const MIDNIGHT = '00:00';
 const MINUTE_MS = 60_000;
-const DAY_MS = 86_400_000;
+export const DAY_MS = 86_400_000;
 
 /** The number of passes decides on which side of a skipped or doubled hour a day starts, so it must never change. */
 const WALL_TIME_PASSES = 3;

@@ -33,6 +33,16 @@ export function isSafeInteger(value: unknown): value is number {
   return Number.isSafeInteger(value);
 }
 
+/** Absent, null or the empty text: the three ways in which a request says "none". */
+export function isNone(value: unknown): value is undefined | null | '' {
+  return value === undefined || value === null || value === '';
+}
+
+/** Reads a field of a partial update. Undefined, for a field that was not sent, keeps the stored value. */
+export function whenSent<T>(value: unknown, read: (value: unknown) => T): T | undefined {
+  return value === undefined ? undefined : read(value);
+}
+
 /** The text without surrounding blanks; the empty text for anything that is not text. */
 export function trimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';

@@ -1,7 +1,7 @@
 /** Fits what staff have typed into a WhatsApp report. */
 
 /** In UTF-16 code units. */
-export const MAX_REPORT_MESSAGE_CHARS = 4096;
+export const MAX_BODY_CHARS = 4096;
 
 const ELLIPSIS = '...';
 

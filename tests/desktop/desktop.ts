@@ -3,6 +3,8 @@ import { setImmediate } from 'node:timers/promises';
 import { runInNewContext } from 'node:vm';
 import { buildSync } from 'esbuild';
 import { onTestFinished, vi } from 'vitest';
+// Compiled here, so that the first test does not spend its time on it.
+import '../../src/app/process.ts';
 import { Client, type Json } from '../support/client.ts';
 import { emptyFolder } from '../support/process.ts';
 import { emailOf, PASSWORD, setupRequest } from '../support/shop.ts';

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import Database from 'better-sqlite3';
 import { describe, expect, it, vi } from 'vitest';
 import type { Json } from '../support/client.ts';
 import { emptyFolder } from '../support/process.ts';
@@ -14,6 +15,17 @@ function newest(electron: FakeElectron) {
   const window = electron.windows.at(-1);
   if (!window) throw new Error('No window has been made');
   return window;
+}
+
+/** The capture points in the failure log that the ended process left behind. */
+function capturedIn(dataDir: string): unknown[] {
+  const db = new Database(join(dataDir, 'mirel.db'));
+  const points = db
+    .prepare("SELECT metadata_json ->> 'capture_point' FROM local_diagnostics ORDER BY id")
+    .pluck()
+    .all();
+  db.close();
+  return points;
 }
 
 describe('start and quit', () => {
@@ -33,6 +45,23 @@ describe('start and quit', () => {
     expect(await electron.exitCode).toBe(1);
     expect(electron.dialog.showErrorBox).toHaveBeenCalledWith('Initialization Error', expect.any(String));
     expect(electron.windows).toEqual([]);
+  });
+
+  it('records a start that failed after the database had opened', async () => {
+    const { electron, dataDir } = await loadDesktop({ env: { KDS_PORT: 'no port' } });
+    electron.becomeReady();
+    expect(await electron.exitCode).toBe(1);
+    expect(capturedIn(dataDir)).toEqual(['hb.desktop.startup.failure']);
+  });
+
+  it.each([
+    ['gnome_libsecret', true],
+    ['basic_text', false],
+  ])('trusts the Linux key store %s with the tokens of outside accounts: %s', async (backend, isProtected) => {
+    const { electron } = await loadDesktop();
+    Object.assign(electron.safeStorage, { getSelectedStorageBackend: () => backend });
+    const { hasProtectedKeyStore } = await import('../../src/platform/secure-file.ts');
+    expect(hasProtectedKeyStore()).toBe(isProtected);
   });
 
   it('makes one sandboxed window for early activations, and shuts down before the tray’s quit ends it', async () => {
@@ -144,7 +173,7 @@ describe('recovery', () => {
   });
 
   it('replaces a crashed page, and gives up the GPU when it crashes again within half a minute', async () => {
-    const { electron } = await startDesktop({ process: { argv } });
+    const { electron, dataDir } = await startDesktop({ process: { argv } });
     async function crashAfter(uptime: number, reason = 'crashed') {
       const page = newest(electron).webContents;
       page.emit('did-finish-load');
@@ -161,10 +190,11 @@ describe('recovery', () => {
     await crashAfter(29_999);
     expect(await electron.exitCode).toBe(0);
     expect(electron.app.relaunch.mock.calls).toEqual([[{ args: ['--kiosk', '--disable-gpu', ATTEMPT_FLAG] }]]);
+    expect(capturedIn(dataDir)).toEqual(Array(3).fill('hb.desktop.renderer.process_gone'));
   });
 
   it('relaunches once, without the GPU, when its process dies', async () => {
-    const { electron } = await startDesktop({ isPackaged: false, process: { argv: ['electron', '.'] } });
+    const { electron, dataDir } = await startDesktop({ isPackaged: false, process: { argv: ['electron', '.'] } });
     const gone = (type: string, reason: string) => electron.app.emit('child-process-gone', {}, { type, reason });
     const { runtime } = await import('../../src/app/runtime.ts');
     gone('GPU', 'clean-exit');
@@ -177,6 +207,7 @@ describe('recovery', () => {
     expect(electron.app.relaunch.mock.calls).toEqual([
       [{ execPath: process.execPath, args: [process.cwd(), '--disable-gpu', ATTEMPT_FLAG] }],
     ]);
+    expect(capturedIn(dataDir)).toEqual(Array(2).fill('hb.desktop.child.process_gone'));
   });
 
   it.each([

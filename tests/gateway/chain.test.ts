@@ -24,7 +24,8 @@ const shop = useShop();
 const LISTENERS = ['server', 'kds', 'serverApp'] as const;
 
 async function postText(port: number, path: string, body: string) {
-  const headers = { 'content-type': 'application/json' };
+  // A kept connection could time out while a huge body is being made ready.
+  const headers = { 'content-type': 'application/json', connection: 'close' };
   const response = await fetch(`http://127.0.0.1:${port}${path}`, { method: 'POST', headers, body });
   return [response.status, await response.text()];
 }

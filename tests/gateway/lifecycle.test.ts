@@ -2,12 +2,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
-import type { Service, ServiceName } from '../../src/app/services.ts';
+// Compiled here, so that the first test does not spend its time on it.
+import '../../src/app/process.ts';
 
 const BACKGROUND = [
   'cloud sync',
   'telemetry',
-  'diagnostics',
   'posthog',
   'Google Drive',
   'local backup',
@@ -19,7 +19,7 @@ const COMPANIONS = ['scheduled orders', 'wallet cards', 'support snapshot', 'rem
 afterEach(() => void vi.useRealTimers());
 
 /** A register of its own, whose services and shell only note when they are called. */
-async function loadRegister(overrides: Partial<Record<ServiceName, Service>> = {}) {
+async function loadRegister(overrides: Record<string, object> = {}) {
   vi.resetModules();
   const dataDir = mkdtempSync(join(tmpdir(), 'mirel-test-'));
   Object.assign(process.env, { MIREL_E2E_USER_DATA_DIR: dataDir, PORT: '0', KDS_PORT: '0', SERVER_APP_PORT: '0' });
@@ -37,9 +37,9 @@ async function loadRegister(overrides: Partial<Record<ServiceName, Service>> = {
   const note = (call: string) => () => void calls.push(call);
   setHost({ ...createWindowlessHost(), showErrorBox: (title, message) => calls.push(`${title}: ${message}`) });
   for (const name of [...BACKGROUND, ...COMPANIONS, 'WhatsApp', 'printer', 'raster surface']) {
-    Object.assign(SERVICES, { [name]: { start: note(`start ${name}`), stop: note(`stop ${name}`) } });
+    const service = { start: note(`start ${name}`), stop: note(`stop ${name}`), onShutdownRequested() {} };
+    Object.assign(SERVICES, { [name]: { ...service, ...overrides[name] } });
   }
-  Object.assign(SERVICES, overrides);
   runtime.shell = {
     registerBridge: () => calls.push(`bridge while ${runtime.state}`),
     open: () => calls.push(`window while ${runtime.state}`),

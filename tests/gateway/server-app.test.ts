@@ -6,6 +6,8 @@ import { upsertSettings } from '../../src/db/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { setBoundPort } from '../../src/platform/ports.ts';
 import { startHttpPeer } from '../support/loopback.ts';
+import { addProduct } from '../support/menu.ts';
+import { line } from '../support/sale.ts';
 import { emailOf, PASSWORD, useShop } from '../support/shop.ts';
 import { from, rawRequest } from './raw-http.ts';
 
@@ -103,6 +105,17 @@ it('answers nothing but its health while it is switched off', async () => {
 });
 
 describe('forwarding', () => {
+  it("stores an order that is sent twice under one key once, in the waiter's name", async () => {
+    const tea = await addProduct(shop.owner, { name: 'Tea', price: 3 });
+    const wanda = await waiter();
+    const send = () =>
+      wanda.post('/api/orders', { type: 'takeaway', items: [line(tea)] }, { 'Idempotency-Key': 'k-1' });
+    const { order } = await send().ok();
+    expect((await send().ok()).order.id).toBe(order.id);
+    const stored = sql('SELECT orders.id, users.name FROM orders JOIN users ON users.id = orders.user_id').all();
+    expect(stored).toEqual([{ id: order.id, name: 'wanda' }]);
+  });
+
   it("passes on the waiter's token, key and body, and gives back only the status, type and bytes", async () => {
     const wanda = await waiter();
     const requests = await interceptForwards((_request, res) => {

@@ -25,6 +25,8 @@ export interface RegisterOptions {
 export class Register {
   dataDir = '';
   ports = { server: 0, kds: 0, serverApp: 0 };
+  /** Puts everything back as it is put back before each test. */
+  reset = () => {};
 
   /** A client of the main listener that has not signed in. */
   get anonymous(): Client {
@@ -68,7 +70,7 @@ export function runForFile<R extends Register>(register: R, options: RegisterOpt
     restoreSecureFiles = snapshotSecureFiles(register.dataDir);
   });
 
-  beforeEach(() => {
+  register.reset = () => {
     clock.set(TEST_START);
     forgetRequestCounts();
     forgetIdentityState();
@@ -77,7 +79,8 @@ export function runForFile<R extends Register>(register: R, options: RegisterOpt
     writeFileSync(getDbPath(), prepared);
     initDatabase(false, true);
     followTheClock();
-  });
+  };
+  beforeEach(register.reset);
 
   afterAll(async () => {
     vi.useRealTimers();

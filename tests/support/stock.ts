@@ -1,5 +1,6 @@
+import { expect } from 'vitest';
 import { withTxn } from '../../src/db/connection.ts';
-import { sqlValue } from '../../src/db/sql.ts';
+import { sql, sqlValue } from '../../src/db/sql.ts';
 import { adjustProductStock, type StockMove } from '../../src/shop/stock/inventory.ts';
 import type { Client, Json } from './client.ts';
 import { addProduct } from './menu.ts';
@@ -35,6 +36,29 @@ export function movePool(by: Staff, productId: string | null, quantityDelta: num
 
 export function stockOf(table: 'products' | 'product_variants' | 'addons' | 'supplies', id: string) {
   return sqlValue<number>(`SELECT stock_quantity FROM ${table} WHERE id = ?`).get(id);
+}
+
+const LEDGERS = {
+  inventory_movements: {
+    poolOf: 'COALESCE(addon_id, variant_id, product_id)',
+    tables: ['products', 'product_variants', 'addons'],
+  },
+  supply_movements: { poolOf: 'supply_id', tables: ['supplies'] },
+};
+
+/** Every pool starts at zero, follows its rows without a gap, and holds what the last of them says. */
+export function expectSoundLedger(ledger: keyof typeof LEDGERS): void {
+  const { poolOf, tables } = LEDGERS[ledger];
+  const levels = new Map<string, number>();
+  for (const { pool, quantity_delta, stock_after } of sql<Json>(
+    `SELECT ${poolOf} AS pool, * FROM ${ledger} ORDER BY id`,
+  ).all()) {
+    expect((levels.get(pool) ?? 0) + quantity_delta).toBeCloseTo(stock_after, 8);
+    levels.set(pool, stock_after);
+  }
+  for (const { id, stock_quantity } of tables.flatMap((table) => sql<Json>(`SELECT * FROM ${table}`).all())) {
+    expect(stock_quantity).toBe(levels.get(id) ?? 0);
+  }
 }
 
 /** How many rows each table holds, to show that a refusal wrote nothing. */

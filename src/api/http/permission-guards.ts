@@ -2,7 +2,7 @@ import type { PermissionId } from '../../rules/permissions.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { hasAnyPermission } from '../../shop/identity/authorization.ts';
 import { userOf } from './request.ts';
-import type { Guard } from './router.ts';
+import { demanding, type Guard } from './router.ts';
 
 export function requirePermission(permission: PermissionId): Guard {
   return permissionGuard([permission], permission);
@@ -14,11 +14,13 @@ export function requireAnyPermission(...permissions: [PermissionId, ...Permissio
 
 /** Passes a user who holds one of the permissions. The refusal names `named`, where one is given. */
 export function permissionGuard(permissions: readonly PermissionId[], named?: PermissionId): Guard {
-  const guard: Guard = (req, _res, next) => {
-    if (!hasAnyPermission(userOf(req).userId, permissions)) {
-      throw new Refusal(403, 'Insufficient permissions', { code: 'permission_denied', permission: named });
-    }
+  return demanding(permissions, (req, _res, next) => {
+    if (!hasAnyPermission(userOf(req).userId, permissions)) throw permissionDenied(named);
     next();
-  };
-  return Object.assign(guard, { permissions });
+  });
+}
+
+/** Also for a handler whose further permissions depend on what the request asks. */
+export function permissionDenied(permission?: PermissionId): Refusal {
+  return new Refusal(403, 'Insufficient permissions', { code: 'permission_denied', permission });
 }

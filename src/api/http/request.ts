@@ -1,5 +1,6 @@
 import type { Request } from 'express';
 import { type Fields, fieldsOf } from '../../rules/fields.ts';
+import { INVALID_IDEMPOTENCY_KEY, isIdempotencyKey } from '../../rules/idempotency-keys.ts';
 import { Refusal, type RefusalDiagnosis } from '../../rules/refusal.ts';
 import type { RequestUser } from '../../shop/identity/request-user.ts';
 
@@ -14,8 +15,6 @@ declare module 'express-serve-static-core' {
 
 /** A request whose body is unknown until a reader has checked it. */
 export type ApiRequest = Request<Request['params'], unknown, unknown>;
-
-const MAX_IDEMPOTENCY_KEY_LENGTH = 128;
 
 export function userOf(req: ApiRequest): RequestUser {
   if (!req.user) throw new Refusal(401, 'Authentication required', { code: 'authentication_required' });
@@ -44,8 +43,8 @@ export function queryText(req: ApiRequest, name: string): string | undefined {
 export function idempotencyKeyOf(req: ApiRequest, diagnosis?: RefusalDiagnosis): string | null {
   const key = req.get('Idempotency-Key')?.trim();
   if (!key) return null;
-  if (key.length > MAX_IDEMPOTENCY_KEY_LENGTH || !/^[\x21-\x7e]+$/.test(key)) {
-    throw new Refusal(400, 'Idempotency-Key is invalid or too long', {}, diagnosis);
+  if (!isIdempotencyKey(key)) {
+    throw new Refusal(400, INVALID_IDEMPOTENCY_KEY, {}, diagnosis);
   }
   return key;
 }

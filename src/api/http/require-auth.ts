@@ -39,7 +39,8 @@ export const requireAuth: RequestHandler = (req, res, next) => {
   return next();
 };
 
-function isOpen(method: string, path: string): boolean {
+/** Whether the gate lets a request through without a session. The path is in lower case. */
+export function isOpen(method: string, path: string): boolean {
   if (!path.startsWith('/api')) return true;
   return OPEN_PATHS.some(([allowed, pattern]) => (allowed === '*' || allowed === method) && pattern.test(path));
 }

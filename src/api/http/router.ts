@@ -45,6 +45,11 @@ export function router(routes: readonly Route[], { guards = [], failures = {} }:
   return { routes, guards, middleware };
 }
 
+/** Marks a guard with the permissions of which it demands one. */
+export function demanding(permissions: readonly string[], guard: RequestHandler): Guard {
+  return Object.assign(guard, { permissions });
+}
+
 /** Gives one handler its own way of answering and recording a failure. */
 export function failing(policy: FailurePolicy, handler: Handler): Handler {
   return (req, res) => {

@@ -1,4 +1,5 @@
 import { isDatabaseMaintenanceActive } from '../../db/admission.ts';
+import { withTxn } from '../../db/connection.ts';
 import { isKdsEnabled } from '../../db/switches.ts';
 import { log } from '../../platform/log.ts';
 import { clients, closeAllClients, forgetClient, isOpen, type KdsClient, REASONS, reauthorize } from './clients.ts';
@@ -20,7 +21,8 @@ export function broadcastOrderUpdate(): void {
   isQueued = false;
   if (clients.size === 0 || isDatabaseMaintenanceActive()) return;
   try {
-    if (isKdsEnabled()) sendBoards();
+    // Every screen's session is read afresh, and outside a transaction each read would take the file's lock anew.
+    if (isKdsEnabled()) withTxn(sendBoards);
     else closeAllClients(REASONS.switchedOff);
   } catch (error) {
     log.error('[KDS] Broadcast error:', error);

@@ -4,11 +4,11 @@ import { listMovementsOfDay, recordMovement, voidMovement } from '../../shop/dra
 import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
+import { plainFailures } from '../http/plain-failures.ts';
 import { type ApiRequest, bodyOf, param, queryText, userOf } from '../http/request.ts';
 import { getHttpRequestSignal } from '../http/request-tracking.ts';
 import { failing, router } from '../http/router.ts';
 import { cashFailures, wordsOnly } from './cash-failures.ts';
-import { plainFailures } from './reports/frame.ts';
 
 const manageMovements = requirePermission('cash.movements.manage');
 const voidMovements = requirePermission('cash.movements.void');

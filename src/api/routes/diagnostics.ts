@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { buildSystemDiagnostics } from '../../links/support/tickets/profile.ts';
 import { isAllowedPrivateIp } from '../../platform/ip-addresses.ts';
-import { readClientCapture, readClientEvent } from '../../rules/diagnostics/client-requests.ts';
+import { buildDiagnosticEvent, readClientCapture } from '../../rules/diagnostics/client-requests.ts';
 import { captureOperationFailure, reportDiagnostic } from '../../shop/diagnostics/capture.ts';
 import { listDiagnosticDeliveryHealth } from '../../shop/diagnostics/delivery.ts';
 import { clearLocalDiagnostics, listLocalDiagnostics, listRecentFailures } from '../../shop/diagnostics/local-log.ts';
@@ -25,7 +25,7 @@ export const diagnosticsRoutes = router([
 ]);
 
 function postEvent(req: ApiRequest) {
-  reportDiagnostic({ event_id: randomUUID(), ...readClientEvent(bodyOf(req)), occurred_at: new Date().toISOString() });
+  reportDiagnostic(buildDiagnosticEvent(bodyOf(req), randomUUID(), new Date().toISOString()));
   return new Answer(202, { queued: true });
 }
 

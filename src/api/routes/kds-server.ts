@@ -13,7 +13,7 @@ import type { FailurePolicy } from '../http/failures.ts';
 import { lockoutInWordsOnly, loginAuthRateLimit } from '../http/rate-limits.ts';
 import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
-import { failing, type Guard, router } from '../http/router.ts';
+import { demanding, failing, router } from '../http/router.ts';
 import { requireKdsEnabled, requireKdsEnabledOr404 } from '../http/switch-guards.ts';
 import { deviceHealthRoute } from './device-health.ts';
 
@@ -27,10 +27,10 @@ const DOOR: KitchenDoor = {
 
 const STATUS_FAILURES: FailurePolicy = { logAs: '[KDS Server] PATCH item status error:' };
 
-const requireAuth: Guard = (req, _res, next) => {
+const requireAuth = demanding(['kitchen.use'], (req, _res, next) => {
   req.user = requireKitchenUser(bearerToken(req.headers.authorization));
   next();
-};
+});
 
 /** All that the kitchen's own listener answers, besides its pages and the socket. */
 export const kdsServerRoutes = router([

@@ -1,7 +1,5 @@
 import { now } from '../../db/timestamps.ts';
-import { log } from '../../platform/log.ts';
 import { Refusal } from '../../rules/refusal.ts';
-import { RegionalNotConfiguredError } from '../../rules/regional-snapshot.ts';
 import { ExpenseServiceError } from '../../shop/expenses/refusals.ts';
 import { addAttendance, attendanceState, checkIn, checkOut, deleteAttendance } from '../../shop/payroll/attendance.ts';
 import { currentBonusRule, parseBonusRule, saveBonusRule } from '../../shop/payroll/bonus-rule.ts';
@@ -13,6 +11,7 @@ import { listStaffRates, readRates, saveRates } from '../../shop/payroll/rates.t
 import { payrollReport } from '../../shop/payroll/report.ts';
 import { created } from '../http/answer.ts';
 import { requirePermission } from '../http/permission-guards.ts';
+import { plainFailures } from '../http/plain-failures.ts';
 import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
 import { failing, type Handler, router } from '../http/router.ts';
 
@@ -81,13 +80,10 @@ function actorOf(req: ApiRequest): string {
 
 /** Names a handler in the log. The ledger's refusals always show a `code` here, and a store without a country is a fault. */
 function task(name: string, handler: Handler): Handler {
-  const logAs = `[API] Payroll ${name} failed:`;
-  const translate = (error: unknown) => {
-    if (error instanceof ExpenseServiceError)
-      return new Refusal(error.status, error.message, { code: null, ...error.fields });
-    if (!(error instanceof RegionalNotConfiguredError)) return undefined;
-    log.error(logAs, error);
-    return new Refusal(500, 'Internal server error');
-  };
-  return failing({ logAs, translate }, handler);
+  const plain = plainFailures(`[API] Payroll ${name} failed:`);
+  const translate = (error: unknown) =>
+    error instanceof ExpenseServiceError
+      ? new Refusal(error.status, error.message, { code: null, ...error.fields })
+      : plain.translate?.(error);
+  return failing({ ...plain, translate }, handler);
 }

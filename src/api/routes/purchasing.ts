@@ -1,5 +1,4 @@
 import type { PermissionId } from '../../rules/permissions.ts';
-import { Refusal } from '../../rules/refusal.ts';
 import { normalizeIdempotencyKey } from '../../shop/expenses/mutations.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
 import { returnConsignment } from '../../shop/purchasing/consignment.ts';
@@ -17,7 +16,7 @@ import { resolveReportLanguage } from '../../shop/settings/report-language.ts';
 import { PurchasingServiceError } from '../../shop/stock/errors.ts';
 import { listPurchasableStockItems } from '../../shop/stock/stock-items.ts';
 import { Answer, created } from '../http/answer.ts';
-import { permissionGuard, requirePermission } from '../http/permission-guards.ts';
+import { permissionDenied, permissionGuard, requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
 import { type Handler, router } from '../http/router.ts';
 
@@ -94,5 +93,5 @@ function postReturn(req: ApiRequest) {
 function actorHolding(req: ApiRequest, permissions: readonly PermissionId[]): string {
   const { userId } = userOf(req);
   if (permissions.every((permission) => hasPermission(userId, permission))) return userId;
-  throw new Refusal(403, 'Insufficient permissions', { code: 'permission_denied' });
+  throw permissionDenied();
 }

@@ -13,7 +13,7 @@ import { forwardToMainApi } from '../http/forwarding.ts';
 import { lockoutInWordsOnly, loginAuthRateLimit } from '../http/rate-limits.ts';
 import { type ApiRequest, bodyOf, userOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
-import { failing, type Guard, type Route, router } from '../http/router.ts';
+import { demanding, failing, type Route, router } from '../http/router.ts';
 import { requireServerAppEnabled as switchedOn } from '../http/switch-guards.ts';
 import { deviceHealthRoute } from './device-health.ts';
 
@@ -30,11 +30,12 @@ const FAILURES: FailurePolicy = {
 
 const SIGN_IN: FailurePolicy = { logAs: '[Server App] Login error:', translate: lockoutInWordsOnly };
 
-const requireServerAppAuth: Guard = (req, res, next) =>
+const requireServerAppAuth = demanding(['server-app.use'], (req, res, next) =>
   switchedOn(req, res, () => {
     req.user = requireWaiter(bearerToken(req.headers.authorization));
     next();
-  });
+  }),
+);
 
 /** All that a waiter's terminal can reach. The main listener applies its own permissions to what is forwarded. */
 export const serverAppRoutes = router(

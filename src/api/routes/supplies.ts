@@ -1,5 +1,4 @@
 import { isList, isOneOf } from '../../rules/fields.ts';
-import { Refusal } from '../../rules/refusal.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
 import { listStockCounts } from '../../shop/stock/count-history.ts';
 import { recordSupplyCounts } from '../../shop/stock/counts.ts';
@@ -13,7 +12,7 @@ import {
 } from '../../shop/stock/supply-movements.ts';
 import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
-import { requirePermission } from '../http/permission-guards.ts';
+import { permissionDenied, requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
 import { failing, router } from '../http/router.ts';
 
@@ -61,7 +60,7 @@ function postCounts(req: ApiRequest) {
   const { counts, product_counts: productCounts, reason } = bodyOf(req);
   const actorUserId = userOf(req).userId;
   if (isList(productCounts) && productCounts.length > 0 && !hasPermission(actorUserId, 'inventory.manage')) {
-    throw new Refusal(403, 'Insufficient permissions', { code: 'permission_denied', permission: 'inventory.manage' });
+    throw permissionDenied('inventory.manage');
   }
   return created(recordSupplyCounts({ counts, productCounts, reason, actorUserId }));
 }

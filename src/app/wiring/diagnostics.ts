@@ -1,14 +1,6 @@
-import {
-  registerDatabaseMaintenanceEndListener,
-  registerDatabaseMaintenanceStartListener,
-} from '../../db/admission.ts';
 import { isDiagnosticsTransmissionEnabled } from '../../db/switches.ts';
 import { runBackground, shutdownSignal } from '../../shop/diagnostics/background.ts';
-import {
-  pauseDiagnosticsDelivery,
-  reloadDiagnosticsDelivery,
-  setDiagnosticsConsent,
-} from '../../shop/diagnostics/delivery.ts';
+import { setDiagnosticsConsent } from '../../shop/diagnostics/delivery.ts';
 import { on } from '../../shop/events.ts';
 
 export function wireDiagnostics(): void {
@@ -16,8 +8,4 @@ export function wireDiagnostics(): void {
     if (key !== 'diagnostics_consent' && key !== 'diagnostics_transmission_enabled') return;
     runBackground(setDiagnosticsConsent(isDiagnosticsTransmissionEnabled(), shutdownSignal), 'diagnostics consent');
   });
-  on('offlineModeSwitched', reloadDiagnosticsDelivery);
-  on('setupCompleted', reloadDiagnosticsDelivery);
-  registerDatabaseMaintenanceStartListener(pauseDiagnosticsDelivery);
-  registerDatabaseMaintenanceEndListener(reloadDiagnosticsDelivery);
 }

@@ -1,4 +1,5 @@
-import type { Major, Minor } from '../../rules/money.ts';
+import type { Major } from '../../rules/money.ts';
+import type { PurchasingFields } from '../../rules/stock/purchasing-fields.ts';
 
 /** `categories` */
 export interface CategoryRow {
@@ -18,7 +19,7 @@ export interface CategoryRow {
 }
 
 /** `products` */
-export interface ProductRow {
+export interface ProductRow extends PurchasingFields {
   id: string;
   category_id: string | null;
   name: string;
@@ -51,16 +52,10 @@ export interface ProductRow {
   updated_at: string;
   /** JSON text. */
   dietary_tags: string | null;
-  supplier_id: string | null;
-  pack_label: string | null;
-  pack_size: number | null;
-  par_level: number | null;
-  last_pack_cost_cents: Minor | null;
-  purchase_category: string | null;
 }
 
 /** `product_variants` */
-export interface ProductVariantRow {
+export interface ProductVariantRow extends PurchasingFields {
   id: string;
   product_id: string;
   name: string;
@@ -79,12 +74,6 @@ export interface ProductVariantRow {
   created_at: string;
   updated_at: string;
   recipe_multiplier: number;
-  supplier_id: string | null;
-  pack_label: string | null;
-  pack_size: number | null;
-  par_level: number | null;
-  last_pack_cost_cents: Minor | null;
-  purchase_category: string | null;
 }
 
 /** `addon_groups` */
@@ -119,16 +108,4 @@ export interface AddonRow {
   track_inventory: number;
   stock_quantity: number;
   low_stock_threshold: number;
-}
-
-/** `addon_group_product` */
-export interface AddonGroupProductRow {
-  product_id: string;
-  addon_group_id: string;
-}
-
-/** `category_addon_groups` */
-export interface CategoryAddonGroupRow {
-  category_id: string;
-  addon_group_id: string;
 }

@@ -94,21 +94,6 @@ export interface WalletCardPhoneTombstoneRow {
   removed_at: string;
 }
 
-/** `wallet_card_links`. Its time is ISO 8601. */
-export interface WalletCardLinkRow {
-  customer_id: string;
-  phone_e164: string;
-  card_url: string;
-  created_at: string;
-}
-
-/** `wallet_card_passes` */
-export interface WalletCardPassRow {
-  serial: string;
-  customer_id: string;
-  created_at: string;
-}
-
 /** `wallet_card_unlinked` */
 export interface WalletCardUnlinkedRow {
   serial: string;

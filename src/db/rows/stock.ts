@@ -1,4 +1,5 @@
 import type { Major, Minor } from '../../rules/money.ts';
+import type { PurchasingFields } from '../../rules/stock/purchasing-fields.ts';
 
 /** `inventory_movements`. An entry of the append-only ledger of one pool: a product, a variant of it, or an add-on. */
 export interface InventoryMovementRow {
@@ -24,7 +25,7 @@ export interface InventoryMovementRow {
 }
 
 /** `supplies`. An ingredient or consumable, counted in its base unit. */
-export interface SupplyRow {
+export interface SupplyRow extends PurchasingFields {
   id: string;
   name: string;
   base_unit: 'each' | 'g' | 'kg' | 'ml' | 'l';
@@ -34,12 +35,6 @@ export interface SupplyRow {
   deleted_at: string | null;
   created_at: string;
   updated_at: string;
-  supplier_id: string | null;
-  pack_label: string | null;
-  pack_size: number | null;
-  par_level: number | null;
-  last_pack_cost_cents: Minor | null;
-  purchase_category: string | null;
   /** Weighted average for one base unit. */
   unit_cost: Major | null;
   takeaway_only: number;

@@ -8,7 +8,12 @@ import { databaseChannels } from './database-channels.ts';
 import { documentChannels } from './document-channels.ts';
 import { menuChannels } from './menu-channels.ts';
 import { settingsChannels } from './settings-channels.ts';
-import { isCurrentRendererFrame, isTrustedMainWindowSender, mayRegisterDocument } from './trust.ts';
+import {
+  isCurrentRendererFrame,
+  isEarlyMainWindowSender,
+  isTrustedMainWindowSender,
+  isTrustedSender,
+} from './trust.ts';
 import { updateChannels } from './update-channels.ts';
 import { windowChannels } from './window-channels.ts';
 
@@ -39,6 +44,6 @@ export function registerIpcHandlers(): void {
 
 function registerDocument(event: IpcMainEvent, nonce: unknown) {
   if (!isCurrentRendererFrame(event)) return failure('Invalid document registration');
-  if (!mayRegisterDocument(event)) return UNAUTHORIZED;
+  if (!isTrustedSender(event) && !isEarlyMainWindowSender(event)) return UNAUTHORIZED;
   return registerRendererDocument(nonce) ? SUCCESS : failure('Invalid document nonce');
 }

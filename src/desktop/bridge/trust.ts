@@ -2,6 +2,7 @@
 import { BrowserWindow, type IpcMainInvokeEvent } from 'electron';
 import { getServerPort } from '../../platform/ports.ts';
 import { LOCAL_HOST_NAMES, parseUrl } from '../../rules/allowed-urls.ts';
+import { isOneOf } from '../../rules/fields.ts';
 import { liveMainWindow } from '../windows/current.ts';
 
 type Message = Pick<IpcMainInvokeEvent, 'sender' | 'senderFrame'>;
@@ -25,14 +26,14 @@ export function isCurrentRendererFrame(message: Message): boolean {
   });
 }
 
-/** The looser rule for registering a nonce, which the bridge script does before the page's address is committed. */
-export function mayRegisterDocument(message: Message): boolean {
-  return holds(() => {
-    const address = message.sender.getURL();
-    if (address === '' || address === 'about:blank') return isFromMainWindow(message);
-    const hostname = plainHttpUrl(address)?.hostname;
-    return hostname === 'localhost' || hostname === '127.0.0.1';
-  });
+/** The looser rule, for registering a nonce only: any page of this machine, whatever its port or window. */
+export function isTrustedSender({ sender }: Message): boolean {
+  return holds(() => isOneOf(['localhost', '127.0.0.1'], plainHttpUrl(sender.getURL())?.hostname));
+}
+
+/** The bridge script runs before its page's address is committed. */
+export function isEarlyMainWindowSender(message: Message): boolean {
+  return holds(() => isOneOf(['', 'about:blank'], message.sender.getURL()) && isFromMainWindow(message));
 }
 
 function isFromMainWindow({ sender }: Message): boolean {

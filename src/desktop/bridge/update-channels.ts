@@ -22,13 +22,13 @@ const NOT_A_BOOLEAN = failure('enabled must be a boolean');
 let betaChannelTransitionTail: Promise<unknown> = Promise.resolve();
 
 export const updateChannels: readonly Channel[] = [
-  ['get-update-status', () => toIpcUpdateStatus(updateProgress.stored, host().version)],
+  ['get-update-status', () => toIpcUpdateStatus(updateProgress.storedUpdateStatus, host().version)],
   ['check-for-updates', checkForUpdates],
   ['download-update', downloadUpdate],
   ['updates:get-auto-check', () => withDatabaseRequest(readAutoUpdateCheckEnabled)],
   ['updates:set-auto-check', ([enabled]) => setAutoCheck(enabled), UNAUTHORIZED_WRITE],
   ['updates:get-beta-channel', () => withDatabaseRequest(readBetaChannelEnabled)],
-  ['updates:set-beta-channel', ([enabled]) => enqueueBetaChannelTransition(enabled), UNAUTHORIZED_WRITE],
+  ['updates:set-beta-channel', ([enabled]) => setBetaChannel(enabled), UNAUTHORIZED_WRITE],
   ['restart-and-install', ([pin]) => restartAndInstall(pin), UNAUTHORIZED_WRITE],
 ];
 
@@ -46,10 +46,14 @@ function setAutoCheck(enabled: unknown) {
   });
 }
 
-/** Changes run one after another, so that each sees the check that the one before it started. */
-function enqueueBetaChannelTransition(enabled: unknown) {
+function setBetaChannel(enabled: unknown) {
   if (typeof enabled !== 'boolean') return NOT_A_BOOLEAN;
-  const transition = betaChannelTransitionTail.then(() => withDatabaseRequest(() => changeChannel(enabled)));
+  return enqueueBetaChannelTransition(() => withDatabaseRequest(() => changeChannel(enabled)));
+}
+
+/** Changes run one after another, so that each sees the check that the one before it started. */
+function enqueueBetaChannelTransition<T>(change: () => Promise<T>): Promise<T> {
+  const transition = betaChannelTransitionTail.then(change);
   betaChannelTransitionTail = transition.catch(() => {});
   return transition;
 }

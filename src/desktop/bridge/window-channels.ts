@@ -3,15 +3,15 @@ import { getRuntimeServices } from '../../app/runtime.ts';
 import { getServerPort } from '../../platform/ports.ts';
 import { type Fields, fieldsOf } from '../../rules/fields.ts';
 import { serviceState } from '../recovery/condition.ts';
-import { current } from '../windows/current.ts';
+import { windowState } from '../windows/current.ts';
 import { getKdsInfo, openKdsWindow } from '../windows/kitchen-window.ts';
 import { showMainWindow } from '../windows/main-window.ts';
 import { getRendererDocumentNonce, getRendererReadinessEpoch, markWindowRendererReady } from '../windows/readiness.ts';
 import {
   applyTitleBarOverlayTheme,
   applyWindowControlAction,
+  resolveTitleBarOverlayColors,
   themeName,
-  titleBarOverlay,
   windowStateOf,
 } from '../windows/title-bar.ts';
 import { type Channel, failure, SUCCESS, UNAUTHORIZED_WRITE } from './channel.ts';
@@ -38,10 +38,10 @@ function getStatus() {
     memory: { heapUsed: megabytes(heapUsed), heapTotal: megabytes(heapTotal), rss: megabytes(rss) },
     uptime: process.uptime(),
     port: getServerPort(),
-    titleBarMode: current.titleBarMode,
+    titleBarMode: windowState.resolvedTitleBarMode,
     titleBarEpoch: getRendererReadinessEpoch(),
     ...(nonce && { titleBarDocumentNonce: nonce }),
-    effectiveTheme: themeName(current.isDark),
+    effectiveTheme: themeName(windowState.currentEffectiveIsDark),
   };
 }
 
@@ -53,8 +53,8 @@ function acceptReadiness({ epoch, documentNonce }: Fields) {
 
 function setEffectiveTheme(window: BrowserWindow, isDark: unknown) {
   if (typeof isDark !== 'boolean') return failure('isDark must be boolean');
-  current.isDark = isDark;
+  windowState.currentEffectiveIsDark = isDark;
   applyTitleBarOverlayTheme(window, isDark, process.platform);
-  window.setBackgroundColor(titleBarOverlay(isDark).color);
+  window.setBackgroundColor(resolveTitleBarOverlayColors(isDark).color);
   return SUCCESS;
 }

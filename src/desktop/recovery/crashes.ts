@@ -2,7 +2,7 @@
 import { app, type BrowserWindow, dialog } from 'electron';
 import { log } from '../../platform/log.ts';
 import { captureOperationFailure } from '../../shop/diagnostics/capture.ts';
-import { current } from '../windows/current.ts';
+import { windowState } from '../windows/current.ts';
 import { isLeaving } from './condition.ts';
 import { requestRelaunchWithoutGpu, requestRuntimeRelaunchOnce } from './relaunch.ts';
 
@@ -25,7 +25,7 @@ export function onRendererGone(window: BrowserWindow, reason: string, replaceWin
   if (reason === 'clean-exit') return;
   clearTimeout(rendererStabilityResetTimer);
   if (!isLeaving()) countRendererCrash();
-  if (window !== current.mainWindow) return;
+  if (window !== windowState.mainWindow) return;
 
   dialog
     .showMessageBox({
@@ -36,7 +36,7 @@ export function onRendererGone(window: BrowserWindow, reason: string, replaceWin
       buttons: ['OK'],
     })
     // The window may have been replaced while the box was open.
-    .then(() => (window === current.mainWindow ? replaceWindow() : undefined))
+    .then(() => (window === windowState.mainWindow ? replaceWindow() : undefined))
     .catch((error) => {
       log.error('[Window] Renderer crash recovery failed:', error);
       if (!isLeaving()) requestRuntimeRelaunchOnce('renderer-crash-recovery-failed');

@@ -33,7 +33,11 @@ import {
 const STARTUP_CHECK_DELAY_MS = 5000;
 const UNPACKED_DEV_MARKER = 'mirel-unpacked-dev.marker';
 
-const progress: UpdateProgress = { stored: { status: 'not-checked-yet' }, phase: 'check', stagedUpdateReady: false };
+const progress: UpdateProgress = {
+  storedUpdateStatus: { status: 'not-checked-yet' },
+  updaterPhase: 'check',
+  stagedUpdateReady: false,
+};
 const updateCheckTracker = createUpdateCheckTracker(() => !isOfflineMode() && !isInstallReady(progress));
 let updateCheckToken: CancellationToken | undefined;
 let updateDownloadToken: CancellationToken | undefined;
@@ -67,9 +71,9 @@ export function checkForUpdates(): void {
 export function downloadUpdate() {
   if (isOfflineMode()) return { success: false, error: OFFLINE_MODE_STATUS.error };
   if (!canStartUpdateDownload(progress)) return { success: false, error: 'No update is waiting to be downloaded' };
-  const { version } = progress.stored;
+  const { version } = progress.storedUpdateStatus;
   log.info(`[Update] User approved download of ${version ?? 'update'}`);
-  progress.phase = 'download';
+  progress.updaterPhase = 'download';
   setUpdateStatus({ status: 'downloading', percent: 0, version });
   updateDownloadToken = createCancellationToken();
   updateService()
@@ -86,10 +90,10 @@ export function followChannel(betaOptIn: boolean): void {
 }
 
 function setUpdateStatus(next: UpdateStatus): void {
-  const { status } = progress.stored;
+  const { status } = progress.storedUpdateStatus;
   const reason = next.reason ? ` (${next.reason})` : '';
   if (next.status !== status) log.info(`[Update] Status change: ${status} -> ${next.status}${reason}`);
-  progress.stored = next;
+  progress.storedUpdateStatus = next;
   sendToPage('update-status', next);
 }
 
@@ -142,7 +146,7 @@ async function runCheck(): Promise<void> {
 }
 
 function markChecking(): void {
-  progress.phase = 'check';
+  progress.updaterPhase = 'check';
   setUpdateStatus({ status: 'checking' });
 }
 
@@ -171,14 +175,14 @@ function setupAutoUpdater(): void {
   });
   service.on('download-progress', ({ percent }) => {
     // The last report of a cancelled download would leave "downloading" standing for good.
-    if (progress.phase !== 'download') return;
+    if (progress.updaterPhase !== 'download') return;
     log.info(`[Update] Download progress: ${percent.toFixed(1)}%`);
-    setUpdateStatus({ status: 'downloading', percent, version: progress.stored.version });
+    setUpdateStatus({ status: 'downloading', percent, version: progress.storedUpdateStatus.version });
   });
   service.on('update-downloaded', ({ version }) => {
     log.info('[Update] Download complete:', version);
     progress.stagedUpdateReady = true;
-    progress.phase = 'check';
+    progress.updaterPhase = 'check';
     setUpdateStatus({ status: 'ready-to-install', version });
   });
   service.on('error', onUpdaterError);
@@ -190,8 +194,8 @@ function canAcceptUpdateCheckResult(): boolean {
 }
 
 function onUpdaterError(error: unknown): void {
-  const failure = classifyUpdateError(error, progress.phase);
-  progress.phase = 'check';
+  const failure = classifyUpdateError(error, progress.updaterPhase);
+  progress.updaterPhase = 'check';
   log.error(`[Update] Updater error classified as ${failure.status}/${failure.reason}:`, failure.error);
   if (runtime.isInstallingUpdate) {
     log.error('[Update] Installation failed after shutdown; relaunching the current version');
@@ -209,12 +213,12 @@ function suspendUpdaterForOfflineMode(): void {
   if (isAwaitingCheckResult(progress)) {
     updateCheckToken?.cancel();
     updateCheckTracker.invalidateActiveCheck();
-  } else if (progress.phase === 'download' && progress.stored.status === 'downloading') {
+  } else if (progress.updaterPhase === 'download' && progress.storedUpdateStatus.status === 'downloading') {
     updateDownloadToken?.cancel();
     updateDownloadToken = undefined;
   } else {
     return;
   }
-  progress.phase = 'check';
+  progress.updaterPhase = 'check';
   setUpdateStatus(OFFLINE_MODE_STATUS);
 }

@@ -28,9 +28,9 @@ export interface UpdateStatus {
 export type UpdaterPhase = 'check' | 'download';
 
 export interface UpdateProgress {
-  stored: UpdateStatus;
+  storedUpdateStatus: UpdateStatus;
   /** "download" from the approval of one until it completes, fails or is cancelled. */
-  phase: UpdaterPhase;
+  updaterPhase: UpdaterPhase;
   /** A download has completed in this run. Never cleared. */
   stagedUpdateReady: boolean;
 }
@@ -79,20 +79,24 @@ export function classifyUpdateError(error: unknown, phase: UpdaterPhase = 'check
   return { status: 'check-failed', reason: isManifestMissing ? 'manifest-missing' : 'unknown', error: detail };
 }
 
-export function isInstallReady({ stored, stagedUpdateReady }: UpdateProgress): boolean {
-  return stagedUpdateReady || stored.status === 'ready-to-install';
+export function isInstallReady({ storedUpdateStatus, stagedUpdateReady }: UpdateProgress): boolean {
+  return stagedUpdateReady || storedUpdateStatus.status === 'ready-to-install';
 }
 
-export function isUpdateCheckInFlight({ stored, phase }: UpdateProgress): boolean {
-  return stored.status === 'checking' || phase === 'download';
+export function isUpdateCheckInFlight({ storedUpdateStatus, updaterPhase }: UpdateProgress): boolean {
+  return storedUpdateStatus.status === 'checking' || updaterPhase === 'download';
 }
 
-export function isAwaitingCheckResult({ stored, phase }: UpdateProgress): boolean {
-  return phase === 'check' && stored.status === 'checking';
+export function isAwaitingCheckResult({ storedUpdateStatus, updaterPhase }: UpdateProgress): boolean {
+  return updaterPhase === 'check' && storedUpdateStatus.status === 'checking';
 }
 
-export function canStartUpdateDownload({ stored, phase, stagedUpdateReady }: UpdateProgress): boolean {
-  return stored.status === 'available' && phase !== 'download' && !stagedUpdateReady;
+export function canStartUpdateDownload({
+  storedUpdateStatus,
+  updaterPhase,
+  stagedUpdateReady,
+}: UpdateProgress): boolean {
+  return storedUpdateStatus.status === 'available' && updaterPhase !== 'download' && !stagedUpdateReady;
 }
 
 /** "beta" for 2.3.0-beta.4. A numeric identifier names no channel. */

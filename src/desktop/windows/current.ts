@@ -4,19 +4,23 @@ import { getServerPort } from '../../platform/ports.ts';
 import type { MenuMessage } from '../preload/menu-messages.ts';
 import type { TitleBarMode } from './title-bar.ts';
 
-interface Current {
+interface WindowState {
   mainWindow: BrowserWindow | null;
-  titleBarMode: TitleBarMode;
+  resolvedTitleBarMode: TitleBarMode;
   /** Set from the stored theme for each new window; after that only the page changes it. */
-  isDark: boolean;
+  currentEffectiveIsDark: boolean;
 }
 
-export const current: Current = { mainWindow: null, titleBarMode: 'native-overlay', isDark: false };
+export const windowState: WindowState = {
+  mainWindow: null,
+  resolvedTitleBarMode: 'native-overlay',
+  currentEffectiveIsDark: false,
+};
 
 export const mainPageUrl = () => `http://localhost:${getServerPort()}`;
 
 export function liveMainWindow(): BrowserWindow | null {
-  return current.mainWindow?.isDestroyed() ? null : current.mainWindow;
+  return windowState.mainWindow?.isDestroyed() ? null : windowState.mainWindow;
 }
 
 export function destroyMainWindow(): void {

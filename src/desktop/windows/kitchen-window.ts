@@ -1,11 +1,11 @@
-import { BrowserWindow } from 'electron';
+import type { BrowserWindow } from 'electron';
 import { getLocalIP } from '../../platform/lan-addresses.ts';
 import { log } from '../../platform/log.ts';
 import { getKdsPort } from '../../platform/ports.ts';
 import { parseUrl } from '../../rules/allowed-urls.ts';
 import { errorMessage } from '../../rules/errors.ts';
-import { current } from './current.ts';
-import { getKdsWindowOptions } from './options.ts';
+import { windowState } from './current.ts';
+import { createKdsWindow } from './options.ts';
 import { themeName } from './title-bar.ts';
 
 let kitchenWindow: BrowserWindow | undefined;
@@ -25,9 +25,9 @@ export function openKdsWindow(): void {
   }
   const address = new URL(getKdsInfo().url);
   // The window has no bridge, so this is how it learns its palette.
-  address.searchParams.set('theme', themeName(current.isDark));
+  address.searchParams.set('theme', themeName(windowState.currentEffectiveIsDark));
 
-  kitchenWindow = new BrowserWindow(getKdsWindowOptions());
+  kitchenWindow = createKdsWindow();
   kitchenWindow.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
   kitchenWindow.webContents.on('will-navigate', (event, url) => {
     if (parseUrl(url)?.origin !== address.origin) event.preventDefault();

@@ -15,10 +15,16 @@ import { decideRuntimeActivationAction } from '../recovery/decisions.ts';
 import { createFailedWindowRecovery, isFailedWindowDocument } from '../recovery/failed-window.ts';
 import { setupWindowLoadRetry } from '../recovery/load-retry.ts';
 import { noteWindowLoadFailure, requestRuntimeRelaunchOnce } from '../recovery/relaunch.ts';
-import { current, liveMainWindow, mainPageUrl, sendToPage } from './current.ts';
+import { liveMainWindow, mainPageUrl, sendToPage, windowState } from './current.ts';
 import { confineToLocalPages } from './navigation.ts';
-import { getMainWindowOptions } from './options.ts';
-import { beginRendererDocument, isFullDocumentMainFrameNavigation, mayShowDocument } from './readiness.ts';
+import { createMainWindow } from './options.ts';
+import {
+  beginRendererDocument,
+  initWindowReadiness,
+  isFullDocumentMainFrameNavigation,
+  isRendererReadinessFailSafeShown,
+  isWindowRendererReady,
+} from './readiness.ts';
 import { clearStaleRenderCachesOnVersionChange } from './render-caches.ts';
 import { resolveInitialIsDark, resolveThemeMode, resolveTitleBarMode, windowStateOf } from './title-bar.ts';
 import { registerUsbDevicePermissions } from './usb-approvals.ts';
@@ -28,7 +34,7 @@ let activationPending = false;
 let isSessionPrepared = false;
 
 export const failedWindowRecovery = createFailedWindowRecovery<BrowserWindow>({
-  getMainWindow: () => current.mainWindow,
+  getMainWindow: () => windowState.mainWindow,
   isAborted: () => isLeaving() || runtime.state === 'stopping',
   isRuntimeHealthy: isHealthy,
   requestRelaunch: requestRuntimeRelaunchOnce,
@@ -93,7 +99,7 @@ export function showMainWindow(): boolean {
     failedWindowRecovery.recover(window);
     return false;
   }
-  if (!mayShowDocument()) return false;
+  if (!isWindowRendererReady() && !isRendererReadinessFailSafeShown()) return false;
   if (envFlag('MIREL_E2E_HIDDEN_WINDOW')) return true;
   if (window.isMinimized()) window.restore();
   window.show();
@@ -112,16 +118,17 @@ export function createWindow(): void {
   }
   const { platform, versions } = process;
   clearStaleRenderCachesOnVersionChange(host().dataDir, versions.electron);
-  beginRendererDocument(showMainWindow);
+  initWindowReadiness(showMainWindow);
+  beginRendererDocument();
 
   const canSetOverlay = typeof BrowserWindow.prototype.setTitleBarOverlay === 'function';
   const titleBarMode = resolveTitleBarMode({ platform, version: versions.electron, canSetOverlay });
   const isDark = resolveInitialIsDark(resolveThemeMode(storedTheme()), nativeTheme.shouldUseDarkColors);
   const staysHidden = envFlag('MIREL_E2E_HIDDEN_WINDOW');
-  const window = new BrowserWindow(
-    getMainWindowOptions({ bridgeScript: BRIDGE_SCRIPT, platform, isDark, titleBarMode, staysHidden }),
-  );
-  Object.assign(current, { mainWindow: window, titleBarMode, isDark });
+  const window = createMainWindow({ bridgeScript: BRIDGE_SCRIPT, platform, isDark, titleBarMode, staysHidden });
+  windowState.mainWindow = window;
+  windowState.resolvedTitleBarMode = titleBarMode;
+  windowState.currentEffectiveIsDark = isDark;
 
   watchWindow(window);
   watchPage(window);
@@ -153,7 +160,7 @@ function watchWindow(window: BrowserWindow): void {
     window.hide();
   });
   window.on('closed', () => {
-    if (current.mainWindow === window) current.mainWindow = null;
+    if (windowState.mainWindow === window) windowState.mainWindow = null;
   });
 }
 
@@ -161,7 +168,7 @@ function watchPage(window: BrowserWindow): void {
   const page = window.webContents;
   confineToLocalPages(page);
   page.on('did-start-navigation', (details) => {
-    if (isFullDocumentMainFrameNavigation(details)) beginRendererDocument(showMainWindow);
+    if (isFullDocumentMainFrameNavigation(details)) beginRendererDocument();
   });
   page.on('render-process-gone', (_event, { reason }) => onRendererGone(window, reason, () => replaceCrashed(window)));
   page.on('unresponsive', () => log.debug('[Window] Window became unresponsive'));
@@ -171,7 +178,7 @@ function watchPage(window: BrowserWindow): void {
 function replaceCrashed(window: BrowserWindow): Promise<void> {
   return failedWindowRecovery.suppressAllClosedQuit(() => {
     window.destroy();
-    if (current.mainWindow === window) current.mainWindow = null;
+    if (windowState.mainWindow === window) windowState.mainWindow = null;
     return handleMainWindowActivation();
   });
 }

@@ -1,4 +1,4 @@
-import type { BrowserWindowConstructorOptions as WindowOptions } from 'electron';
+import { BrowserWindow, type BrowserWindowConstructorOptions as WindowOptions } from 'electron';
 import { type TitleBarMode, titleBarOverlay } from './title-bar.ts';
 
 /** Centres the 12-pixel window buttons in the title bar. */
@@ -16,9 +16,9 @@ interface MainWindowLook {
   staysHidden: boolean;
 }
 
-export function getMainWindowOptions(look: MainWindowLook): WindowOptions {
+export function createMainWindow(look: MainWindowLook): BrowserWindow {
   const isMac = look.platform === 'darwin';
-  return {
+  return new BrowserWindow({
     name: 'mirel-main',
     windowStatePersistence: true,
     title: 'Pellic',
@@ -31,7 +31,7 @@ export function getMainWindowOptions(look: MainWindowLook): WindowOptions {
     ...(isMac && { trafficLightPosition: MAC_TRAFFIC_LIGHT_POSITION }),
     ...(look.titleBarMode === 'native-overlay' && { titleBarOverlay: titleBarOverlay(look.isDark) }),
     webPreferences: { ...ISOLATED, sandbox: true, preload: look.bridgeScript, backgroundThrottling: !look.staysHidden },
-  };
+  });
 }
 
 export function getPopupWindowOptions(isBlank: boolean): WindowOptions {
@@ -41,6 +41,6 @@ export function getPopupWindowOptions(isBlank: boolean): WindowOptions {
   return { ...look, autoHideMenuBar: isBlank, webPreferences: ISOLATED };
 }
 
-export function getKdsWindowOptions(): WindowOptions {
-  return { width: 1200, height: 800, title: KITCHEN_TITLE, webPreferences: ISOLATED };
+export function createKdsWindow(): BrowserWindow {
+  return new BrowserWindow({ width: 1200, height: 800, title: KITCHEN_TITLE, webPreferences: ISOLATED });
 }

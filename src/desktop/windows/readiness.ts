@@ -3,34 +3,41 @@
  * epochs and each registers a nonce, so that a report from before a reload cannot speak for the page after it.
  */
 import { log } from '../../platform/log.ts';
+import { isUuidV4 } from '../../rules/uuid.ts';
 
 /** A window without controls is better than an invisible one. */
 const RENDERER_READINESS_FAILSAFE_MS = 10_000;
-const UUID_V4 = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i;
 
 let epoch = 0;
 let documentNonce: string | undefined;
-let mayBeShown = false;
+let isReady = false;
+let isFailSafeShown = false;
+let showAnyway: (() => void) | undefined;
 let failSafe: NodeJS.Timeout | undefined;
 
 export const getRendererReadinessEpoch = () => epoch;
 export const getRendererDocumentNonce = () => documentNonce;
+export const isWindowRendererReady = () => isReady;
+export const isRendererReadinessFailSafeShown = () => isFailSafeShown;
 
-/** The current document has reported ready, or the fail-safe has given up waiting for it. */
-export const mayShowDocument = () => mayBeShown;
+/** Names what the fail-safe calls when it has given up waiting for a document. */
+export function initWindowReadiness(show: () => void): void {
+  showAnyway = show;
+}
 
-export function beginRendererDocument(showAnyway: () => void): void {
+export function beginRendererDocument(): void {
   epoch += 1;
   documentNonce = undefined;
-  mayBeShown = false;
+  isReady = false;
+  isFailSafeShown = false;
   clearTimeout(failSafe);
   failSafe = setTimeout(() => {
-    mayBeShown = true;
+    isFailSafeShown = true;
     log.error(
       `[Window] Renderer readiness FAIL-SAFE fired for epoch ${epoch}: the page never confirmed its window controls ` +
         '(get-status was refused or hung, or the document failed to mount them). Showing the window anyway.',
     );
-    showAnyway();
+    showAnyway?.();
   }, RENDERER_READINESS_FAILSAFE_MS);
 }
 
@@ -39,14 +46,14 @@ export function isFullDocumentMainFrameNavigation(details: { isMainFrame: boolea
 }
 
 export function registerRendererDocument(nonce: unknown): boolean {
-  if (typeof nonce !== 'string' || !UUID_V4.test(nonce)) return false;
+  if (!isUuidV4(nonce)) return false;
   documentNonce = nonce;
   return true;
 }
 
 export function markWindowRendererReady(reportedEpoch: unknown, reportedNonce: unknown): boolean {
   if (reportedEpoch !== epoch || documentNonce === undefined || reportedNonce !== documentNonce) return false;
-  mayBeShown = true;
+  isReady = true;
   clearTimeout(failSafe);
   return true;
 }

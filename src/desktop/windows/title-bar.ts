@@ -40,13 +40,16 @@ export function resolveInitialIsDark(mode: ThemeMode, systemPrefersDark: boolean
   return mode === 'dark' || (mode === 'system' && systemPrefersDark);
 }
 
+export const resolveTitleBarOverlayColors = (isDark: boolean) => TITLE_BAR_OVERLAY_COLORS[themeName(isDark)];
+const supportsTitleBarOverlay = (platform: string) => platform === 'darwin' || platform === 'win32';
+
 export function titleBarOverlay(isDark: boolean) {
-  return { ...TITLE_BAR_OVERLAY_COLORS[themeName(isDark)], height: TITLE_BAR_HEIGHT };
+  return { ...resolveTitleBarOverlayColors(isDark), height: TITLE_BAR_HEIGHT };
 }
 
 /** False when the overlay keeps its colours. On Linux it has those of its creation for good. */
 export function applyTitleBarOverlayTheme(window: BrowserWindow, isDark: boolean, platform: string): boolean {
-  if (platform !== 'darwin' && platform !== 'win32') return false;
+  if (!supportsTitleBarOverlay(platform)) return false;
   try {
     window.setTitleBarOverlay(titleBarOverlay(isDark));
     return true;

@@ -1,10 +1,12 @@
 /** The customers whose cards need a push. Triggers fill the queue too; all its times are ISO 8601. */
+
 import type { WalletCardSyncQueueRow } from '../../db/rows/customers.ts';
 import { one, sql } from '../../db/sql.ts';
+import { DAY_MS } from '../../rules/business-date.ts';
 
 const FIRST_BACKOFF_MS = 30_000;
 const MAX_BACKOFF_MS = 30 * 60_000;
-const INVALID_PHONE_RETRY_MS = 7 * 86_400_000;
+const INVALID_PHONE_RETRY_MS = 7 * DAY_MS;
 
 /** A row that was queued again since it was read has a higher `rev`, and stays due whatever became of the push. */
 const AS_IT_WAS_READ = 'customer_id = @customer_id AND rev = @rev';

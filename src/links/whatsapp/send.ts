@@ -1,5 +1,5 @@
 /** The one way out. Sends to a number take turns; the first rule that refuses ends a send and leaves no row. */
-import { MAX_REPORT_MESSAGE_CHARS } from '../../rules/message-text.ts';
+import { MAX_BODY_CHARS } from '../../rules/message-text.ts';
 import { linkRefusal } from '../../rules/whatsapp/link-rule.ts';
 import { maskPhone } from '../../rules/whatsapp/log-text.ts';
 import { findBill } from '../../shop/billing/records.ts';
@@ -106,8 +106,8 @@ function requestRefusal(request: WhatsAppSendRequest): SendFailure | undefined {
   if (!service.enabled) return refusal('feature_off');
   if (!phoneE164) return refusal('no_phone');
   if (!body.trim()) return contentBlocked('Message must be a non-empty string.');
-  if (isReportMessageKind(kind) && body.length > MAX_REPORT_MESSAGE_CHARS) {
-    return contentBlocked(`Message must be a non-empty string of at most ${MAX_REPORT_MESSAGE_CHARS} characters.`);
+  if (isReportMessageKind(kind) && body.length > MAX_BODY_CHARS) {
+    return contentBlocked(`Message must be a non-empty string of at most ${MAX_BODY_CHARS} characters.`);
   }
   return isBlocked(phoneE164) ? refusal('blocked') : automationRefusal(request);
 }

@@ -6,7 +6,7 @@ import { localizeWhatsAppPaymentMethod } from '../../print/labels/message-method
 import { fillPlaceholders } from '../../print/labels/placeholders.ts';
 import { tenantLanguage } from '../../printers/languages.ts';
 import { fieldsOf, isList, parseJson, toNumber, toText } from '../../rules/fields.ts';
-import { MAX_REPORT_MESSAGE_CHARS, stripLinkSchemes, truncateUtf16Safe } from '../../rules/message-text.ts';
+import { MAX_BODY_CHARS, stripLinkSchemes, truncateUtf16Safe } from '../../rules/message-text.ts';
 import { type Minor, toMajor } from '../../rules/money.ts';
 import { closerName } from '../../shop/closing/closure-store.ts';
 import { dayProfitForClosure } from '../../shop/reports/closure-profit.ts';
@@ -33,11 +33,8 @@ const TRIES = [
 
 type Wording = ReturnType<typeof storeWording>;
 
-export function formatStoredZReportWhatsAppMessage(
-  closure: CashClosureRow,
-  maxChars = MAX_REPORT_MESSAGE_CHARS,
-): string {
-  const limit = Math.min(MAX_REPORT_MESSAGE_CHARS, Math.max(MIN_LIMIT, maxChars));
+export function formatStoredZReportWhatsAppMessage(closure: CashClosureRow, maxChars = MAX_BODY_CHARS): string {
+  const limit = Math.min(MAX_BODY_CHARS, Math.max(MIN_LIMIT, maxChars));
   const words = storeWording();
   const drawer = drawerLines(closure, words);
   const profit = closure.period_start ? dayProfitForClosure(closure) : null;

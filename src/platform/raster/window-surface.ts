@@ -24,9 +24,9 @@ export interface RasterWindow extends NodeJS.EventEmitter {
   destroy(): void;
 }
 
-/** `preload` is the script that exposes `createRasterBridge` to the page. */
-export function rasterWindowOptions(preload: string) {
-  const webPreferences = { preload, contextIsolation: true, nodeIntegration: false, sandbox: true };
+/** `preloadPath` is the script that exposes `createRasterBridge` to the page. */
+export function rasterWindowOptions(preloadPath: string) {
+  const webPreferences = { preload: preloadPath, contextIsolation: true, nodeIntegration: false, sandbox: true };
   return { show: false, width: 1, height: 1, webPreferences };
 }
 
@@ -36,8 +36,9 @@ export function openWindowSurface(
   events: RasterSurfaceEvents,
 ): RasterSurface {
   const page = window.webContents;
-  const onReady: MessageListener = ({ sender }) => sender === page && events.onReady();
-  const onResult: MessageListener = ({ sender }, message) => sender === page && events.onResult(message);
+  const isSurfaceSender = (sender: unknown) => sender === page;
+  const onReady: MessageListener = ({ sender }) => isSurfaceSender(sender) && events.onReady();
+  const onResult: MessageListener = ({ sender }, message) => isSurfaceSender(sender) && events.onResult(message);
   const onSurfaceClosed = () => events.onFailure(SURFACE_CLOSED);
   const onRenderProcessGone = () => events.onFailure('Raster renderer process exited');
   const onLoadFailure = (_event: unknown, code: number, description: string) =>

@@ -1,7 +1,14 @@
 import { type Fields, fieldsOf, isList, isOneOf, isRecord } from '../fields.ts';
 import { isOperationReference, serializeOperationFailure } from './operation-failure.ts';
-import { DIAGNOSTIC_REPORT_MAX_COUNT, isExactAnswer, isPositiveCount, MAX_EXAMPLES } from './report.ts';
-import type { AnonymousResult } from './verdicts.ts';
+import {
+  DIAGNOSTIC_REPORT_MAX_COUNT,
+  isBuildLabel,
+  isExactAnswer,
+  isPositiveCount,
+  MAX_EXAMPLES,
+  PLATFORMS,
+} from './report.ts';
+import { type AnonymousResult, isRetryableStatus, MAX_RETRY_AFTER_MS } from './verdicts.ts';
 
 /** What a report holds beside `schema_version` and `examples`, in the order in which it is sent. */
 const PROJECTED_KEYS = [
@@ -23,8 +30,6 @@ const PROJECTED_KEYS = [
 ];
 const DIAGNOSTIC_REPORT_KEYS = [...PROJECTED_KEYS, 'examples'];
 const REGISTRY_KEYS = ['reason_code', 'classification', 'operation', 'stage'] as const;
-const PLATFORMS = ['win32', 'darwin', 'linux', 'unknown'];
-const MAX_RETRY_AFTER_MS = 3_600_000;
 
 /**
  * The report as the collector may see it, or null when any part of it is not what the till itself would write. The
@@ -60,7 +65,7 @@ export function judgeAcknowledgement(
   reportId: unknown,
   { status, body, retryAfterMs }: { status: number; body: unknown; retryAfterMs?: number },
 ): AnonymousResult {
-  if (status === 408 || status === 429 || status >= 500) {
+  if (isRetryableStatus(status)) {
     const wait = retryAfterMs ? { retry_after_ms: Math.min(retryAfterMs, MAX_RETRY_AFTER_MS) } : {};
     return { disposition: 'network_error', ...wait };
   }
@@ -75,10 +80,6 @@ export function judgeAcknowledgement(
 
 function isExample(example: unknown): boolean {
   return isRecord(example) && Object.keys(example).length === 1 && isOperationReference(example.correlation_id);
-}
-
-function isBuildLabel(label: unknown): boolean {
-  return typeof label === 'string' && /^[\w.:+-]{1,64}$/.test(label);
 }
 
 function liesInOneHour({ window_start: start, first_occurred_at: first, last_occurred_at: last }: Fields): boolean {

@@ -31,7 +31,7 @@ export function readClientCapture(body: Fields): OperationFailure {
   return record || refuse(400, 'Invalid diagnostic capture');
 }
 
-export function readClientEvent(body: Fields): Omit<DiagnosticEvent, 'event_id' | 'occurred_at'> {
+export function buildDiagnosticEvent(body: Fields, event_id: string, occurred_at: string): DiagnosticEvent {
   const { event_code, severity, message } = body;
   const code = typeof event_code === 'string' && event_code.length <= MAX_EVENT_CODE_CHARS && event_code.trim();
   const given = body.metadata ?? {};
@@ -43,7 +43,7 @@ export function readClientEvent(body: Fields): Omit<DiagnosticEvent, 'event_id' 
     JSON.stringify(metadata).length <= MAX_METADATA_JSON_BYTES;
   if (!valid) refuse(400, 'Invalid diagnostic event');
   const text = typeof message === 'string' ? message.slice(0, MAX_MESSAGE_CHARS).trim() : '';
-  return { event_code: code, severity, message: text || undefined, metadata };
+  return { event_id, event_code: code, severity, message: text || undefined, metadata, occurred_at };
 }
 
 /** How many more entries the whole walk may visit. */

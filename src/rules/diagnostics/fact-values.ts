@@ -261,7 +261,7 @@ export const SUPPLY_VALIDATION_CODES = [
 
 export const REPORT_RANGE_CODES = ['invalid_format', 'reversed_range', 'date_and_range_conflict'] as const;
 
-export const GAP_REASONS = [
+export const DIAGNOSTICS_GAP_REASONS = [
   'queue_eviction',
   'permanent_rejection',
   'invalid_ack',

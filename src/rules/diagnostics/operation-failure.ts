@@ -1,5 +1,6 @@
 import { fieldsOf, isOneOf, isRecord, isSafeInteger, ownValue } from '../fields.ts';
 import { indexBy } from '../lists.ts';
+import { isUuidV4 } from '../uuid.ts';
 import {
   type CapturePoint,
   type FactRule,
@@ -37,11 +38,8 @@ const CLIENT_ONLY_DISPLAY_CODES: Partial<Record<CapturePoint, Readonly<Record<st
   'hb.backend.payment.refund.validation': { day_already_closed: null },
 };
 
-const UUID_V4 = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
-
-export function isOperationReference(value: unknown): value is string {
-  return typeof value === 'string' && UUID_V4.test(value);
-}
+/** An operation's id is random, so it says nothing of the operation. */
+export const isOperationReference = isUuidV4;
 
 export function isClientOnlyDisplayCode(point: CapturePoint, displayCode: unknown): boolean {
   return recordedCodeFor(point, displayCode) !== undefined;

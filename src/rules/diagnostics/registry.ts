@@ -207,7 +207,7 @@ const ENTRIES = {
   'hb.desktop.runtime.relaunch_exhausted': failure('app.runtime_relaunch_exhausted', 'app.runtime', 'recovery', ['unknown']),
 
   // Reports that were lost on the way.
-  'hb.diagnostics.delivery.queue_gap': failure('diagnostics.delivery_gap', 'diagnostics.delivery', 'delivery', ['partial'], { gap_count: count(1, 100_000), gap_reason: required(values.GAP_REASONS) }),
+  'hb.diagnostics.delivery.queue_gap': failure('diagnostics.delivery_gap', 'diagnostics.delivery', 'delivery', ['partial'], { gap_count: count(1, 100_000), gap_reason: required(values.DIAGNOSTICS_GAP_REASONS) }),
 };
 
 /** Where a failure was caught. */

@@ -6,10 +6,12 @@ export const DIAGNOSTIC_REPORT_MAX_COUNT = 100_000;
 export const GAP_CAPTURE_POINT = 'hb.diagnostics.delivery.queue_gap';
 export const MAX_EXAMPLES = 3;
 
+export const PLATFORMS = ['win32', 'darwin', 'linux', 'unknown'] as const;
+
 export interface BuildFacts {
   app_version: string;
   app_build: string;
-  platform: 'win32' | 'darwin' | 'linux' | 'unknown';
+  platform: (typeof PLATFORMS)[number];
 }
 
 /** ISO 8601 in UTC, to the second. Both occurrences lie in the hour that begins at `window_start`. */
@@ -25,6 +27,10 @@ export interface DiagnosticReport extends Omit<OperationFailure, 'correlation_id
   report_id: string;
   count: number;
   examples: { correlation_id: string }[];
+}
+
+export function isBuildLabel(label: unknown): boolean {
+  return typeof label === 'string' && /^[\w.:+-]{1,64}$/.test(label);
 }
 
 export function timesOfOneOccurrence(instant: number): OccurrenceTimes {

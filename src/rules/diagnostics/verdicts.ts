@@ -1,9 +1,9 @@
 import { fieldsOf } from '../fields.ts';
-import type { GAP_REASONS } from './fact-values.ts';
+import type { DIAGNOSTICS_GAP_REASONS } from './fact-values.ts';
 import { isOperationReference } from './operation-failure.ts';
 import { isExactAnswer } from './report.ts';
 
-export type GapReason = (typeof GAP_REASONS)[number];
+export type GapReason = (typeof DIAGNOSTICS_GAP_REASONS)[number];
 
 /** What one attempt to deliver a report means for its row in the outbox. */
 export type Verdict =
@@ -26,7 +26,11 @@ interface SignedAnswer {
 }
 
 const MAX_BACKOFF_EXPONENT = 8;
-const MAX_RETRY_AFTER_MS = 3_600_000;
+export const MAX_RETRY_AFTER_MS = 3_600_000;
+
+export function isRetryableStatus(status: number): boolean {
+  return status === 408 || status === 429 || status >= 500;
+}
 
 export function judgeAnonymousResult({ disposition, retry_after_ms }: AnonymousResult): Verdict {
   switch (disposition) {
@@ -44,8 +48,7 @@ export function judgeAnonymousResult({ disposition, retry_after_ms }: AnonymousR
 }
 
 export function judgeSignedAnswer(reportId: string, { status, body, retryAfterMs }: SignedAnswer): Verdict {
-  if (status === 408 || status === 429 || status >= 500)
-    return { kind: 'retry', reason: `http_${status}`, retryAfterMs };
+  if (isRetryableStatus(status)) return { kind: 'retry', reason: `http_${status}`, retryAfterMs };
 
   const { report_id, disposition } = fieldsOf(body);
   if (!isOperationReference(report_id)) return { kind: 'rejected', reason: 'invalid_ack' };

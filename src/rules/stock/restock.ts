@@ -1,10 +1,11 @@
 import type { Minor } from '../money.ts';
+import type { PurchasingFields } from './purchasing-fields.ts';
 import { roundToPlaces } from './units.ts';
 
 const QUANTITY_DIGITS = 8;
 
 /** A supply, product or variant that stands at or under its threshold, or has run dry. */
-export interface RestockCandidate {
+export interface RestockCandidate extends PurchasingFields {
   kind: 'supply' | 'product' | 'variant';
   id: string;
   product_id: string | null;
@@ -12,12 +13,6 @@ export interface RestockCandidate {
   unit: string;
   stock_quantity: number;
   low_stock_threshold: number | null;
-  supplier_id: string | null;
-  pack_label: string | null;
-  pack_size: number | null;
-  par_level: number | null;
-  last_pack_cost_cents: Minor | null;
-  purchase_category: string | null;
 }
 
 type Kept = 'kind' | 'id' | 'product_id' | 'name' | 'unit' | 'low_stock_threshold' | 'par_level' | 'pack_label';

@@ -14,6 +14,20 @@ import { DIAGNOSTIC_LOG_MAX_ROWS } from './local-log.ts';
 /** One failure with its facts sorted, and when and on which build it happened. */
 export type Occurrence = OperationFailure & OccurrenceTimes & BuildFacts;
 
+/** What makes two failures equal. Stored keys are digests of these, in this order. */
+const KEY_FIELDS = [
+  'operation',
+  'stage',
+  'reason_code',
+  'capture_point',
+  'outcome',
+  'window_start',
+  'app_version',
+  'app_build',
+  'platform',
+  'facts',
+] as const;
+
 /** Adds one to the count of equal failures in the same hour, or to the losses when there is no room for it. */
 export function countOccurrence(occurrence: Occurrence, timestamp: string): void {
   const key = aggregateKeyOf(occurrence);
@@ -45,32 +59,7 @@ export function setAggregateRemainder(key: string, count: number): void {
 }
 
 function aggregateKeyOf(occurrence: Occurrence): string {
-  const {
-    operation,
-    stage,
-    reason_code,
-    capture_point,
-    outcome,
-    window_start,
-    app_version,
-    app_build,
-    platform,
-    facts,
-  } = occurrence;
-  return sha256Hex(
-    JSON.stringify([
-      operation,
-      stage,
-      reason_code,
-      capture_point,
-      outcome,
-      window_start,
-      app_version,
-      app_build,
-      platform,
-      facts,
-    ]),
-  );
+  return sha256Hex(JSON.stringify(KEY_FIELDS.map((field) => occurrence[field])));
 }
 
 function insertAggregate(key: string, { correlation_id, facts, ...columns }: Occurrence, timestamp: string): void {

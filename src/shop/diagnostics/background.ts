@@ -6,7 +6,7 @@ import { cloudLink } from './links.ts';
 const shutdown = new AbortController();
 const running = new Set<Promise<unknown>>();
 
-/** Fires when the register begins to shut down. */
+/** Fires when the shutdown reaches the diagnostics. */
 export const shutdownSignal = shutdown.signal;
 
 /** While the register shuts down or the owner's cloud data is being deleted, nothing is recorded or sent. */

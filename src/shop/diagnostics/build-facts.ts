@@ -1,9 +1,7 @@
 import { getBuildIdentity } from '../../platform/build-identity.ts';
 import { host } from '../../platform/host.ts';
-import type { BuildFacts } from '../../rules/diagnostics/report.ts';
+import { type BuildFacts, isBuildLabel, PLATFORMS } from '../../rules/diagnostics/report.ts';
 import { isOneOf } from '../../rules/fields.ts';
-
-const PLATFORMS = ['win32', 'darwin', 'linux'] as const;
 
 export function currentBuildFacts(): BuildFacts {
   return {
@@ -14,5 +12,5 @@ export function currentBuildFacts(): BuildFacts {
 }
 
 function labelOrUnknown(label: string): string {
-  return /^[\w.:+-]{1,64}$/.test(label) ? label : 'unknown';
+  return isBuildLabel(label) ? label : 'unknown';
 }

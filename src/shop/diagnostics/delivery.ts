@@ -1,6 +1,5 @@
 import { withDatabaseRequest } from '../../db/admission.ts';
 import { isDiagnosticsConsentEnabled, isDiagnosticsTransmissionEnabled } from '../../db/switches.ts';
-import { isOfflineMode } from '../../platform/offline-mode.ts';
 import { aggregateTotals } from './aggregates.ts';
 import { beginDiagnosticsShutdown, isSuspended, waitForDiagnostics } from './background.ts';
 import { isConsentSyncPending, isLatestChoice, postDiagnosticsConsent, recordExplicitChoice } from './consent.ts';
@@ -13,19 +12,19 @@ const OUTBOX_INTERVAL_MS = 15_000;
 
 let diagnosticsOutboxTimer: NodeJS.Timeout | undefined;
 
-export const diagnosticsService = {
-  start: reloadDiagnosticsDelivery,
-  onShutdownRequested: beginDiagnosticsShutdown,
-  stop(): Promise<void> {
-    pauseDiagnosticsDelivery();
-    return waitForDiagnostics();
-  },
-};
-
-/** Call it whenever a setting that delivery depends on may have changed. */
-export function reloadDiagnosticsDelivery(): void {
+/**
+ * Refuses new work and waits for what is under way. Not to be called the moment a shutdown is requested: the failure
+ * that caused it has only just been captured, and is not written yet.
+ */
+export function stopDiagnostics(): Promise<void> {
+  beginDiagnosticsShutdown();
   pauseDiagnosticsDelivery();
-  refreshDiagnosticsOutbox(!isOfflineMode());
+  return waitForDiagnostics();
+}
+
+/** The cloud link calls it whenever it reloads: at the start, after maintenance, and when its settings change. */
+export function reloadDiagnosticsDelivery(): void {
+  refreshDiagnosticsOutbox(true);
 }
 
 export function pauseDiagnosticsDelivery(): void {

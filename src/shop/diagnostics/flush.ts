@@ -27,15 +27,15 @@ import { sealDiagnostics } from './sealing.ts';
 const REPORT_PATH = '/api/pos/diagnostics/v2';
 const NETWORK_ERROR: Verdict = { kind: 'retry', reason: 'network_error' };
 
-let flushInFlight: Promise<void> | undefined;
+let diagnosticsFlushPromise: Promise<void> | undefined;
 
 /** Seals what has been counted and sends what is due. Whoever asks during a flush gets that flush. */
 export function flushDiagnosticsOutbox(): Promise<void> {
   if (isSuspended()) return Promise.resolve();
-  flushInFlight ??= admitted(flush).finally(() => {
-    flushInFlight = undefined;
+  diagnosticsFlushPromise ??= admitted(flush).finally(() => {
+    diagnosticsFlushPromise = undefined;
   });
-  return flushInFlight;
+  return diagnosticsFlushPromise;
 }
 
 export function startFlush(): void {

@@ -2,7 +2,7 @@ import { withTxn } from '../../db/connection.ts';
 import type { StoreDiagnosticsOutboxRow } from '../../db/rows/outboxes.ts';
 import { insertRow, JSON_LIST, one, sql, sqlValue } from '../../db/sql.ts';
 import { now, toDbTimestamp } from '../../db/timestamps.ts';
-import { GAP_REASONS } from '../../rules/diagnostics/fact-values.ts';
+import { DIAGNOSTICS_GAP_REASONS } from '../../rules/diagnostics/fact-values.ts';
 import { type DiagnosticReport, GAP_CAPTURE_POINT, occurrenceCountOf } from '../../rules/diagnostics/report.ts';
 import { type GapReason, retryDelayMs } from '../../rules/diagnostics/verdicts.ts';
 import { fieldsOf, isOneOf, parseJson } from '../../rules/fields.ts';
@@ -95,7 +95,7 @@ function countAsLost(report: unknown, reason: GapReason): void {
   const { capture_point, facts } = fieldsOf(report);
   const { gap_reason, gap_count } = fieldsOf(facts);
   if (capture_point !== GAP_CAPTURE_POINT) addDiagnosticsDeliveryGap(reason, occurrenceCountOf(report));
-  else if (isOneOf(GAP_REASONS, gap_reason)) {
+  else if (isOneOf(DIAGNOSTICS_GAP_REASONS, gap_reason)) {
     addDiagnosticsDeliveryGap(gap_reason, typeof gap_count === 'number' ? gap_count : occurrenceCountOf(report));
   }
 }

@@ -8,8 +8,8 @@ import {
   reachesAdministration,
 } from '../../rules/permission-decisions.ts';
 import type { Role } from '../../rules/roles.ts';
+import { rejection } from '../diagnostics/rejection.ts';
 import { findHolder, readRoleOverrides, readUserPermissionOverrides } from './authorization.ts';
-import { rejection } from './rejection.ts';
 
 /** The state that a pending write is about to produce. Its overrides replace the stored ones whole. */
 export type Candidate =

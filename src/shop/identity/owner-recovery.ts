@@ -8,11 +8,11 @@ import { isValidEmail, normalizeEmail } from '../../rules/credentials.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { INITIAL_ADMIN_ROLE } from '../../rules/roles.ts';
+import { rejection } from '../diagnostics/rejection.ts';
 import { findAccount, findActiveAccountByEmail, getUserCount } from './accounts.ts';
 import { hasActiveAdministrator } from './administration.ts';
 import { assertMasterPin } from './master-pin.ts';
 import { passwordColumns, readNewPassword } from './password-change.ts';
-import { rejection } from './rejection.ts';
 import { invalidateUserAuthCache } from './user-status.ts';
 
 /** How the person at the till proved their right to the store. */

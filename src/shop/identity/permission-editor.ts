@@ -9,6 +9,7 @@ import { EFFECTS, type Effect, type Overrides, sortedOverrides } from '../../rul
 import { isConfigurablePermissionId, PERMISSION_IDS, type PermissionId } from '../../rules/permissions.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { isRole, type Role } from '../../rules/roles.ts';
+import { rejection } from '../diagnostics/rejection.ts';
 import { findAccount } from './accounts.ts';
 import { assertAdministrationReachable, type Candidate, costsActorOwnAdministration } from './administration.ts';
 import { TOO_MANY_PIN_ATTEMPTS } from './approvals.ts';
@@ -23,7 +24,6 @@ import {
 } from './authorization.ts';
 import { auditOverrideChanges } from './permission-audit.ts';
 import { checkPinRateLimit } from './pin-attempts.ts';
-import { rejection } from './rejection.ts';
 import { STAFF_NOT_FOUND } from './staff-directory.ts';
 
 /** Who makes a change, and from where. */

@@ -11,9 +11,9 @@ import {
 import { type Fields, isList, trimmedText } from '../../rules/fields.ts';
 import type { Refusal } from '../../rules/refusal.ts';
 import { hasRole, isRole, OPERATIONAL_ROLES, type Role } from '../../rules/roles.ts';
+import { rejection } from '../diagnostics/rejection.ts';
 import { listLoginPinHolders } from './accounts.ts';
 import { isLoginPinLocked, recordLoginPinFailure } from './pin-attempts.ts';
-import { rejection } from './rejection.ts';
 import { UNKNOWN_ROLE } from './staff-directory.ts';
 import { isActiveStation } from './station-assignments.ts';
 

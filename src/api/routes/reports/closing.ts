@@ -1,14 +1,14 @@
 /** The reports on the drawer and its closes: X and Z, shifts, reconciliation, the day's stock and money, exports. */
+
 import { currentBusinessDate } from '../../../db/business-day.ts';
 import { now } from '../../../db/timestamps.ts';
-import { isValidBusinessDate } from '../../../rules/business-date.ts';
 import { isOneOf } from '../../../rules/fields.ts';
 import { refuse } from '../../../rules/refusal.ts';
+import { readClosureId } from '../../../shop/closing/closure-store.ts';
 import {
   closedShiftStock,
   listShiftClosures,
   openShiftStock,
-  readShiftCloseId,
   requireShiftClosure,
   storedZReport,
 } from '../../../shop/closing/closure-views.ts';
@@ -29,20 +29,14 @@ import { readZReportMessage } from '../../../shop/closing/z-message.ts';
 import { businessDayWindow } from '../../../shop/drawer/business-days.ts';
 import { hasPermission } from '../../../shop/identity/authorization.ts';
 import { moneyDay } from '../../../shop/reports/money-day.ts';
-import { MONEY_PERIOD_MAX_DAYS, moneyPeriod, periodDayCount } from '../../../shop/reports/money-period.ts';
-import { reportDate, strictDate } from '../../../shop/reports/report-dates.ts';
+import { moneyPeriod, readMoneyPeriod } from '../../../shop/reports/money-period.ts';
+import { fromToRange, reportDate, strictDate } from '../../../shop/reports/report-dates.ts';
 import { requirePermission } from '../../http/permission-guards.ts';
+import { plainFailures } from '../../http/plain-failures.ts';
 import { type ApiRequest, bodyOf, param, userOf } from '../../http/request.ts';
 import { failing, type Handler, router } from '../../http/router.ts';
 import { sendReport } from './delivery.ts';
-import {
-  canViewDayProfit,
-  canViewFinancials,
-  plainFailures,
-  reportFile,
-  reportLanguageParam,
-  viewReports,
-} from './frame.ts';
+import { canViewDayProfit, canViewFinancials, reportFile, reportLanguageParam, viewReports } from './frame.ts';
 
 const SERIALIZERS = { csv: serializeCsv, xlsx: serializeXlsx, html: serializeHtml };
 
@@ -66,7 +60,7 @@ export const closingReportRoutes = router([
 ]);
 
 const dateOf = (req: ApiRequest) => reportDate(req.query.date, currentBusinessDate());
-const shiftCloseIdOf = (req: ApiRequest) => readShiftCloseId(param(req, 'id'));
+const shiftCloseIdOf = (req: ApiRequest) => readClosureId(param(req, 'id'), 'Invalid shift close id');
 
 function exportXReport(req: ApiRequest) {
   const date = dateOf(req);
@@ -97,7 +91,7 @@ async function sendZReport(req: ApiRequest) {
 
 function getShiftClosures(req: ApiRequest) {
   const to = reportDate(req.query.to, currentBusinessDate());
-  return listShiftClosures(reportDate(req.query.from, to), to);
+  return listShiftClosures(fromToRange(reportDate(req.query.from, to), to));
 }
 
 function getShiftStock(req: ApiRequest) {
@@ -127,11 +121,5 @@ function getMoneyDay(req: ApiRequest) {
 
 function getMoneyPeriod(req: ApiRequest) {
   if (!canViewDayProfit(req)) refuse(403, 'Forbidden');
-  const { from, to } = req.query;
-  if (!isValidBusinessDate(from) || !isValidBusinessDate(to)) refuse(400, 'from and to must use YYYY-MM-DD format');
-  if (from > to) refuse(400, 'from must not be after to');
-  if (periodDayCount(from, to) > MONEY_PERIOD_MAX_DAYS) {
-    refuse(400, `The period may span at most ${MONEY_PERIOD_MAX_DAYS} days`);
-  }
-  return moneyPeriod({ from, to, asOf: now() });
+  return moneyPeriod(readMoneyPeriod(req.query), now());
 }

@@ -1,10 +1,7 @@
 /** Sends a report's text on WhatsApp and answers with what came of it. */
 import type { WhatsappMessageRow } from '../../../db/rows/outboxes.ts';
 import { seam } from '../../../platform/seam.ts';
-import { trimmedText } from '../../../rules/fields.ts';
-import { parsePhoneE164 } from '../../../rules/phones.ts';
 import { refuse } from '../../../rules/refusal.ts';
-import { getStoredCountry } from '../../../shop/settings/regional.ts';
 import { type ApiRequest, userOf } from '../../http/request.ts';
 import { getHttpRequestSignal } from '../../http/request-tracking.ts';
 
@@ -24,13 +21,6 @@ interface Messenger {
 }
 
 export const reportMessenger = seam<Messenger>('the WhatsApp send path');
-
-/** The number in E.164 form. A national one is read by the store's country. */
-export function readRecipient(phone: unknown): string {
-  const text = trimmedText(phone) || refuse(400, 'phone_e164 required', { reason: 'phone_required' });
-  const parsed = parsePhoneE164(text, getStoredCountry());
-  return parsed?.e164 ?? refuse(400, 'Valid phone_e164 required', { reason: 'invalid_phone' });
-}
 
 /** Null when WhatsApp is not connected. Any other refusal of the send path is thrown. */
 export async function sendReport(req: ApiRequest, message: ReportMessage): Promise<{ messageId?: number } | null> {

@@ -1,10 +1,6 @@
-/** What the routers under /api/reports share: who sees what, how they fail, and how they hand out files. */
-import { log } from '../../../platform/log.ts';
-import { Refusal } from '../../../rules/refusal.ts';
-import { RegionalNotConfiguredError } from '../../../rules/regional-snapshot.ts';
+/** What the routers under /api/reports share: who sees what, and how they hand out files. */
 import { hasAnyPermission, hasPermission } from '../../../shop/identity/authorization.ts';
 import { type Answer, attachment } from '../../http/answer.ts';
-import type { FailurePolicy } from '../../http/failures.ts';
 import { requirePermission } from '../../http/permission-guards.ts';
 import { type ApiRequest, queryText, userOf } from '../../http/request.ts';
 
@@ -29,16 +25,6 @@ export function canViewDayProfit(req: ApiRequest): boolean {
 export function reportLanguageParam(req: ApiRequest): string | undefined {
   const language = queryText(req, 'lang');
   return language?.trim() ? language : undefined;
-}
-
-/** For the routes to which a store without a country is a failure like any other, and not a 409. */
-export function plainFailures(logAs = '[API] Internal error:', message = 'Internal server error'): FailurePolicy {
-  const translate = (error: unknown) => {
-    if (!(error instanceof RegionalNotConfiguredError)) return undefined;
-    log.error(logAs, error);
-    return new Refusal(500, message);
-  };
-  return { logAs, message, translate };
 }
 
 /** `name` is the file's name without its extension. */

@@ -15,8 +15,9 @@ import { staffAnalytics } from '../../../shop/reports/staff/analytics.ts';
 import { tableReport } from '../../../shop/reports/table-use.ts';
 import type { FailurePolicy } from '../../http/failures.ts';
 import { requirePermission } from '../../http/permission-guards.ts';
+import { plainFailures } from '../../http/plain-failures.ts';
 import { failing, router } from '../../http/router.ts';
-import { canViewFinancials, plainFailures, viewReports } from './frame.ts';
+import { canViewFinancials, viewReports } from './frame.ts';
 import { getCustomerSalesExport, getDailySalesExport, postDailySalesMessage } from './sales-exports.ts';
 
 const viewFinancials = requirePermission('reports.financial.view');

@@ -1,5 +1,5 @@
 import { currentBusinessDate } from '../../../db/business-day.ts';
-import { isOneOf } from '../../../rules/fields.ts';
+import { isOneOf, trimmedText } from '../../../rules/fields.ts';
 import { Refusal, refuse } from '../../../rules/refusal.ts';
 import {
   customerSalesSheet,
@@ -18,12 +18,14 @@ import {
   DailySalesExportValidationError,
   resolveDailySalesExportRange,
 } from '../../../shop/reports/daily-sales/range.ts';
+import { readRecipient } from '../../../shop/reports/recipient.ts';
 import { periodSlug } from '../../../shop/reports/report-dates.ts';
 import { writeCsv, writeWorkbook } from '../../../shop/reports/spreadsheets.ts';
+import { plainFailures } from '../../http/plain-failures.ts';
 import { bodyOf } from '../../http/request.ts';
 import { failing } from '../../http/router.ts';
-import { deliverReport, readRecipient } from './delivery.ts';
-import { plainFailures, reportFile, reportLanguageParam } from './frame.ts';
+import { deliverReport } from './delivery.ts';
+import { reportFile, reportLanguageParam } from './frame.ts';
 
 export const getDailySalesExport = failing({ logAs: '[API] Daily sales export error:' }, async (req) => {
   const range = resolveDailySalesExportRange(req.query, currentBusinessDate());
@@ -62,7 +64,7 @@ export const postDailySalesMessage = failing(
   },
   (req) => {
     const fields = bodyOf(req);
-    const phoneE164 = readRecipient(fields.phone_e164);
+    const phoneE164 = readRecipient(trimmedText(fields.phone_e164));
     const dataset = dailySalesDataset(resolveDailySalesExportRange(fields, currentBusinessDate()));
     return deliverReport(req, {
       phoneE164,

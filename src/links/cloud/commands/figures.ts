@@ -1,19 +1,20 @@
 /** The sums behind the remote reports, in major units. Days and hours are UTC ones, not the store's business days. */
+
 import { one, sql } from '../../../db/sql.ts';
 import { boundsOfRange, type ReportRange } from '../../../rules/cloud/report-range.ts';
 import type { Major } from '../../../rules/money.ts';
 import { BILLS_AROUND_WINDOW, paymentLines } from '../../../shop/drawer/payment-lines.ts';
+import { PAID_IN_WINDOW } from '../../../shop/drawer/settled-bills.ts';
 import { settledLinesOf } from '../../../shop/reports/settled-lines.ts';
 import { getTenantMinorUnitFactor } from '../../../shop/settings/regional.ts';
 
-const PAID_IN_RANGE = 'b.paid_at >= @start AND b.paid_at < @end';
 const REFUNDS_IN_RANGE = `SELECT method, created_at AS time, -CAST(amount_cents AS REAL) / @factor AS amount
   FROM refunds WHERE created_at >= @start AND created_at < @end`;
 
 /** The bills whose lines count as sold. */
 const SOLD_ON = {
-  paid: PAID_IN_RANGE,
-  paidOrOpen: `(${PAID_IN_RANGE}) OR (b.paid_at IS NULL AND b.created_at >= @start AND b.created_at < @end)`,
+  paid: PAID_IN_WINDOW,
+  paidOrOpen: `(${PAID_IN_WINDOW}) OR (b.paid_at IS NULL AND b.created_at >= @start AND b.created_at < @end)`,
 };
 
 interface BillTotals {
@@ -41,7 +42,7 @@ export function billTotals(range: ReportRange): BillTotals {
     `SELECT COUNT(*) AS bill_count, TOTAL(total) AS gross_sales, TOTAL(subtotal) AS subtotal,
        TOTAL(tax_amount) AS tax_amount, TOTAL(discount_amount) AS discount_amount,
        TOTAL(paid_amount) + (SELECT TOTAL(amount) FROM (${REFUNDS_IN_RANGE})) AS paid_amount
-     FROM bills AS b WHERE ${PAID_IN_RANGE}`,
+     FROM bills AS b WHERE ${PAID_IN_WINDOW}`,
   );
   return one(totals.get(bindings(range)));
 }
@@ -50,7 +51,7 @@ export function billTotals(range: ReportRange): BillTotals {
 export function takingsBy(period: 'date' | 'hour', range: ReportRange) {
   return sql<{ period: string; total: Major; bill_count: number }>(
     `SELECT strftime(@format, time) AS period, TOTAL(amount) AS total, SUM(bills) AS bill_count
-     FROM (SELECT b.paid_at AS time, b.paid_amount AS amount, 1 AS bills FROM bills AS b WHERE ${PAID_IN_RANGE}
+     FROM (SELECT b.paid_at AS time, b.paid_amount AS amount, 1 AS bills FROM bills AS b WHERE ${PAID_IN_WINDOW}
            UNION ALL SELECT time, amount, 0 FROM (${REFUNDS_IN_RANGE}))
      GROUP BY period ORDER BY period`,
   ).all({ ...bindings(range), format: period === 'date' ? '%Y-%m-%d' : '%H:00' });

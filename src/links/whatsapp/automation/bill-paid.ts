@@ -1,4 +1,5 @@
 /** The rules that answer a paid bill. They run after the payment has been answered, and nothing of them reaches it. */
+
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { BillRow } from '../../../db/rows/billing.ts';
 import { sql } from '../../../db/sql.ts';
@@ -12,6 +13,7 @@ import {
 } from '../../../rules/whatsapp/automation-config.ts';
 import { findBill, isRefundedBill, listOrderBills } from '../../../shop/billing/records.ts';
 import { getStampBalance } from '../../../shop/customers/stamps/balances.ts';
+import { ledgerTotal } from '../../../shop/customers/wallet.ts';
 import { logFailure } from '../log.ts';
 import { hasNthVisitMessageForOrder, hasRuleMessageForBill, hasRuleMessageToPhone } from '../messages.ts';
 import { sendMessage } from '../send.ts';
@@ -23,7 +25,6 @@ import { inDatabase, trackWhatsAppWork } from '../work.ts';
 import {
   buildWhatsAppTemplateContext,
   customerOfBill,
-  ledgerTotal,
   renderStoreTemplate,
   roundLoyaltyAmount,
   stampsEarnedOnOrder,

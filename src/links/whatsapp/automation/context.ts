@@ -21,7 +21,7 @@ import { findBill, readablePaymentEntries } from '../../../shop/billing/records.
 import { ensureCustomerCode } from '../../../shop/customers/card-numbers.ts';
 import { findCustomer } from '../../../shop/customers/records.ts';
 import { getStampBalance } from '../../../shop/customers/stamps/balances.ts';
-import { getWalletBalance } from '../../../shop/customers/wallet.ts';
+import { getWalletBalance, ledgerTotal } from '../../../shop/customers/wallet.ts';
 import { findOrder, listOrderItems } from '../../../shop/orders/records.ts';
 import { getRegionalSnapshot, getTenantMinorUnitFactor } from '../../../shop/settings/regional.ts';
 import { isSettingTrue, settingOr } from '../../../shop/settings/values.ts';
@@ -81,12 +81,6 @@ export function renderStoreTemplate(body: string | undefined, context: Placehold
 
 export function customerOfBill(bill: BillRow): string | undefined {
   return bill.customer_id || findOrder(bill.order_id)?.customer_id || undefined;
-}
-
-export function ledgerTotal(billId: number, type: 'credit' | 'debit'): Major {
-  return one(
-    sqlValue<Major>('SELECT TOTAL(amount) FROM loyalty_ledger WHERE bill_id = ? AND type = ?').get(billId, type),
-  );
 }
 
 /** By one customer, or by all for null. */

@@ -1,10 +1,10 @@
 import type { CapturePoint } from '../../rules/diagnostics/registry.ts';
 import { Refusal } from '../../rules/refusal.ts';
-import { captureOperationFailure } from '../diagnostics/capture.ts';
+import { captureOperationFailure } from './capture.ts';
 
 /**
- * A refusal that has been recorded at its capture point. Refusals about staff and permissions are recorded here and not
- * by their routes, because each names its own point and none carries an operation id.
+ * A refusal that has been recorded at its capture point. For operations in which each check names its own point and
+ * none carries an operation id; other refusals are recorded by their route's failure policy.
  */
 export function rejection(point: CapturePoint, ...reason: ConstructorParameters<typeof Refusal>): Refusal {
   const refusal = new Refusal(...reason);
