@@ -13,7 +13,7 @@ async function startShop() {
   const addCategory = (name: string) => owner.post('/api/categories', { name }).ok();
   const categories = () => desktop.sql<{ name: string }>('SELECT name FROM categories ORDER BY name').all();
   await addCategory('Coffee');
-  return { ...desktop, addCategory, names: () => categories().map(({ name }) => name) };
+  return { ...desktop, owner, addCategory, names: () => categories().map(({ name }) => name) };
 }
 
 it('backs up and restores under the Master PIN, and changes nothing on a refusal', async () => {
@@ -46,6 +46,20 @@ it('backs up and restores under the Master PIN, and changes nothing on a refusal
   expect((await bridge.backupDatabase(MASTER_PIN)).error).toMatch(/^Too many/);
   expect(await bridge.restoreBackup(MASTER_PIN)).toMatchObject({ success: true, mode: 'direct' });
   expect(names()).toEqual(['Coffee']);
+});
+
+it('lets a signed-in owner restore the file picked in the dialog, once', async () => {
+  const { electron, bridge, owner, addCategory, names } = await startShop();
+  const { path } = await owner.post('/api/db/backup', { master_pin: MASTER_PIN }).ok();
+  await addCategory('Tea');
+  expect(await bridge.pickRestoreFile()).toEqual({ canceled: true });
+  electron.dialog.showOpenDialog.mockResolvedValue({ filePaths: [path] });
+  const { token } = await bridge.pickRestoreFile();
+  const restore = () => owner.post('/api/db/restore', { confirmation: 'RESTORE BACKUP', selection_token: token });
+
+  expect((await restore()).status).toBe(200);
+  expect(names()).toEqual(['Coffee']);
+  expect((await restore()).status).toBe(400);
 });
 
 it('wipes the shop only for the PIN and the exact phrase, and keeps a backup that restores', async () => {

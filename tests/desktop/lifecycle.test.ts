@@ -106,7 +106,7 @@ describe('start and quit', () => {
 describe('activation', () => {
   it('brings the window back during a backup, and repaints it after sleep', async () => {
     const { electron, window, bridge } = await startDesktop();
-    const { withDatabaseMaintenanceLock } = await import('../../src/db/admission.ts');
+    const { withDatabaseMaintenanceLock } = await import('../../src/db/maintenance/admission.ts');
     await bridge.windowReady({ epoch: (await bridge.getStatus()).titleBarEpoch });
     window.close();
 

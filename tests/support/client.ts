@@ -48,6 +48,8 @@ export class Client {
       redirect: 'manual',
       body: body === undefined ? undefined : JSON.stringify(body),
       headers: {
+        // On a busy machine an idle connection can be closed by the listener just as it is used again.
+        connection: 'close',
         ...(body !== undefined && { 'content-type': 'application/json' }),
         ...(token && { authorization: `Bearer ${token}` }),
         ...headers,

@@ -2,9 +2,13 @@ import { on, once } from 'node:events';
 import { onTestFinished } from 'vitest';
 import { type ClientOptions, WebSocket } from 'ws';
 import type { Client, Json } from './client.ts';
-import type { Register } from './register.ts';
 
 type KitchenListener = 'server' | 'kds';
+
+/** A register in this process or in another. */
+interface Register {
+  readonly ports: Readonly<Record<KitchenListener, number>>;
+}
 
 /** A kitchen screen on a real WebSocket. It is closed when the test ends. */
 export class KitchenScreen {

@@ -1,8 +1,8 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { expect, onTestFinished, vi } from 'vitest';
 import { Client } from './client.ts';
 import { emailOf, PASSWORD, setupRequest } from './shop.ts';
@@ -17,7 +17,25 @@ export function emptyFolder(): string {
 
 /** The real entry point, in a process of its own. */
 export function launch(dataDir: string, env: Record<string, string> = {}, nodeOptions: string[] = []) {
-  const child = spawn(process.execPath, ['--import', 'tsx', ...nodeOptions, 'src/server.ts'], {
+  return launchNode(['--import', 'tsx', ...nodeOptions, 'src/server.ts'], dataDir, env);
+}
+
+/** Builds the register beside its manifest and its packages, and gives the path of the built entry point. */
+export function buildServer(): string {
+  const root = emptyFolder();
+  execFileSync(process.execPath, ['--import', 'tsx', 'scripts/build.ts', join(root, 'dist')]);
+  copyFileSync('package.json', join(root, 'package.json'));
+  mkdirSync(join(root, 'node_modules'));
+  // Without Electron, which a register without a window must never need.
+  for (const name of readdirSync('node_modules').filter((name) => !/^(\.|electron(-updater)?$)/.test(name))) {
+    symlinkSync(resolve('node_modules', name), join(root, 'node_modules', name), 'junction');
+  }
+  return join(root, 'dist', 'server.js');
+}
+
+/** Node with these arguments, on this data folder and on free ports. It is killed when the test ends. */
+export function launchNode(args: string[], dataDir: string, env: Record<string, string> = {}) {
+  const child = spawn(process.execPath, args, {
     env: { ...process.env, MIREL_E2E_USER_DATA_DIR: dataDir, PORT: '0', KDS_PORT: '0', SERVER_APP_PORT: '0', ...env },
   });
   onTestFinished(() => void child.kill('SIGKILL'));

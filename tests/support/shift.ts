@@ -1,5 +1,5 @@
-import { currentBusinessDate } from '../../src/db/business-day.ts';
 import type { CashSessionRow } from '../../src/db/rows/cash.ts';
+import { currentBusinessDate } from '../../src/db/settings/business-day.ts';
 import { activeOpeningFloatCents } from '../../src/shop/drawer/movement-store.ts';
 import type { Client, Json } from './client.ts';
 

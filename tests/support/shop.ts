@@ -1,5 +1,5 @@
 import { sqlValue } from '../../src/db/sql.ts';
-import type { Role } from '../../src/rules/roles.ts';
+import type { Role } from '../../src/rules/access/roles.ts';
 import { Client } from './client.ts';
 import { Register, type RegisterOptions, runForFile } from './register.ts';
 

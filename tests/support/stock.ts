@@ -61,11 +61,6 @@ export function expectSoundLedger(ledger: keyof typeof LEDGERS): void {
   }
 }
 
-/** How many rows each table holds, to show that a refusal wrote nothing. */
-export function rowCounts(...tables: string[]): (number | undefined)[] {
-  return tables.map((table) => sqlValue<number>(`SELECT COUNT(*) FROM ${table}`).get());
-}
-
 export async function denyPermission(owner: Client, userId: string, permission_id: string): Promise<void> {
   const { revision } = await owner.get(`/api/authorization/users/${userId}`).ok();
   await owner
