@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { executeSequenceRepair } from '../db/repairs/sequence-counters.ts';
-import { upsertSettings } from '../db/settings-store.ts';
+import { upsertSettings } from '../db/settings/settings-store.ts';
 import { hasTable } from '../db/tables.ts';
 import { now } from '../db/timestamps.ts';
 import { log } from '../platform/log.ts';

@@ -1,21 +1,14 @@
-import { dirname } from 'node:path';
 import { closeDatabase, currentConnection } from '../db/connection.ts';
-import { initDatabase } from '../db/open.ts';
+import { initDatabase, type OpenOptions } from '../db/open.ts';
 import { getDbPath } from '../db/paths.ts';
 import { removeReplacementArtifactsDurably } from '../db/replacement/cleanup.ts';
-import {
-  companionsOf,
-  copyDurably,
-  isLiveDatabaseTarget,
-  removeDatabaseFiles,
-  requireFolderSynced,
-} from '../db/replacement/files.ts';
+import { companionsOf, type InstallWording, installSnapshot, isLiveDatabaseTarget } from '../db/replacement/files.ts';
 import { beginDatabaseReplacementJournal, type ReplacementJournalHandle } from '../db/replacement/journal.ts';
+import { reasonOf } from './failures.ts';
 
-/** The words in which a caller reports the two ways that putting a database back can fail. */
-export interface RollbackWording {
-  readonly filesRemain: string;
-  readonly notDurable: string;
+interface RollbackWording extends InstallWording {
+  /** Tells of the failure that called for the rollback together with the rollback's own. */
+  bothFailed(failure: string, rollbackFailure: string): string;
 }
 
 export function isLiveDatabaseOrCompanion(path: string): boolean {
@@ -30,16 +23,10 @@ export function beginRestoreJournal(baselineViolations?: Iterable<string>): Repl
   return beginDatabaseReplacementJournal(getDbPath(), 'restore', baselineViolations);
 }
 
-/** The connection must be closed. */
-export function removeLiveFiles(failure = 'Could not remove database files'): void {
-  const remaining = removeDatabaseFiles(getDbPath());
-  if (remaining.length > 0) throw new Error(`${failure}: ${remaining.join(', ')}`);
-}
-
 /** Opens whatever the live file now holds, also during a shutdown. A half-opened connection is not left behind. */
-export function reopenDatabase(): void {
+export function reopenDatabase(options?: OpenOptions): void {
   try {
-    initDatabase(false, true);
+    initDatabase(false, true, options);
   } catch (error) {
     closeDatabase();
     throw error;
@@ -47,14 +34,18 @@ export function reopenDatabase(): void {
 }
 
 /**
- * Undoes a replacement that was not committed. The snapshot is not tested first, because a damaged database is still the
- * shop's. When it cannot be reopened the connection stays closed: the next start would discard any sale taken meanwhile.
+ * Undoes a replacement that was not committed, and gives the error to report: the failure itself, unless undoing it
+ * failed too. The snapshot is not tested first, because a damaged database is still the shop's. When it cannot be
+ * reopened the connection stays closed: the next start would discard any sale taken meanwhile.
  */
-export function putSnapshotBack(journal: ReplacementJournalHandle, wording: RollbackWording): void {
-  closeDatabase();
-  removeLiveFiles(wording.filesRemain);
-  copyDurably(journal.recoveryPath, journal.dbPath);
-  requireFolderSynced(dirname(journal.dbPath), wording.notDurable);
-  reopenDatabase();
-  removeReplacementArtifactsDurably(journal.journalPath);
+export function rollBack(journal: ReplacementJournalHandle, failure: unknown, wording: RollbackWording): unknown {
+  try {
+    closeDatabase();
+    installSnapshot(journal.recoveryPath, journal.dbPath, wording);
+    reopenDatabase();
+    removeReplacementArtifactsDurably(journal.journalPath);
+    return failure;
+  } catch (cause) {
+    return new Error(wording.bothFailed(reasonOf(failure), reasonOf(cause)), { cause });
+  }
 }

@@ -1,8 +1,9 @@
+import { MINUTE_MS } from '../rules/durations.ts';
 import { sqlValue } from './sql.ts';
 import { parseDbTimestamp } from './timestamps.ts';
 
 /** How long a voided line stays on the kitchen's boards, so that the cook sees it struck out. */
-export const KDS_VOIDED_ITEM_VISIBILITY_MS = 15 * 60_000;
+export const KDS_VOIDED_ITEM_VISIBILITY_MS = 15 * MINUTE_MS;
 
 export const UNRELEASED_KDS_ORDER_ITEM_ERROR = 'Scheduled order has not been released to the kitchen yet';
 

@@ -11,14 +11,23 @@ import { autoRepairDefaultPrinter } from './repairs/default-printer.ts';
 import { autoRepairPaymentDetails } from './repairs/payment-details.ts';
 import { repairSequences } from './repairs/sequence-counters.ts';
 import { recoverInterruptedDatabaseReplacement } from './replacement/startup-recovery.ts';
-import { registerSettingsRevisionTriggers } from './revision-triggers.ts';
 import { registerOrderSearchFunctions } from './search-functions.ts';
+import { registerSettingsRevisionTriggers } from './settings/revision-triggers.ts';
+
+export interface OpenOptions {
+  /** For a caller that has just checked the file, and runs the check itself once it has written to it. */
+  readonly deferIntegrityCheck?: boolean;
+}
 
 /**
  * Opens the database, migrates it, checks it and repairs it. Start-up uses the defaults; whoever has just replaced the
  * file reopens it with `(false, true)`. When a migration fails the connection stays open for the caller to close.
  */
-export function initDatabase(recoverInterruptedReplacement = true, allowDuringShutdown = false): void {
+export function initDatabase(
+  recoverInterruptedReplacement = true,
+  allowDuringShutdown = false,
+  { deferIntegrityCheck = false }: OpenOptions = {},
+): void {
   if (!allowDuringShutdown) assertDatabaseAccessOpen();
   closeDatabase();
 
@@ -45,7 +54,7 @@ export function initDatabase(recoverInterruptedReplacement = true, allowDuringSh
   bumpSettingsRevision();
   registerSettingsRevisionTriggers(db);
 
-  runStartupIntegrityCheck();
+  if (!deferIntegrityCheck) runStartupIntegrityCheck();
   repairSequences();
   autoRepairPaymentDetails();
   autoRepairDefaultPrinter();

@@ -17,3 +17,8 @@ export function parseDbTimestamp(text: string | null | undefined): Date {
 export function utcTodayDate(): string {
   return now().slice(0, 10);
 }
+
+/** The start of a window that ends now, in the stored form. */
+export function ago(ms: number): string {
+  return toDbTimestamp(Date.now() - ms);
+}

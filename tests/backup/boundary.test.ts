@@ -5,9 +5,13 @@ import { readRestoreIntent } from '../../src/backup/boundary/intent.ts';
 import { beginRestoreJournal } from '../../src/backup/live-file.ts';
 import { closeDatabase } from '../../src/db/connection.ts';
 import { commitDatabaseReplacementJournal, getDatabaseReplacementJournal } from '../../src/db/replacement/journal.ts';
-import { clearGoogleDriveRestoreBinding, getSettingValue, upsertSettings } from '../../src/db/settings-store.ts';
-import { openNewDatabase, useDataFolder } from '../db/data-folder.ts';
-import { leftovers } from './backup-steps.ts';
+import {
+  clearGoogleDriveRestoreBinding,
+  getSettingValue,
+  upsertSettings,
+} from '../../src/db/settings/settings-store.ts';
+import { leftovers } from '../support/backup.ts';
+import { openNewDatabase, useDataFolder } from '../support/data-folder.ts';
 
 useDataFolder();
 
@@ -18,7 +22,6 @@ const drive = {
   isBusy: vi.fn(() => false),
   isStopping: () => false,
   stopWork: vi.fn(async () => {}),
-  settleRequests: async () => {},
   readTokenState: () => token,
   removeStagingFiles() {},
   deleteTokens: vi.fn(() => {

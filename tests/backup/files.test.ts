@@ -11,8 +11,8 @@ import { getDatabase } from '../../src/db/connection.ts';
 import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
 import { getBackupDir, getDbPath } from '../../src/db/paths.ts';
 import { host } from '../../src/platform/host.ts';
+import { backUp, backupFolder, tamper, useBackupShop, WITH_PIN } from '../support/backup.ts';
 import { emailOf, MASTER_PIN } from '../support/shop.ts';
-import { backUp, backupFolder, tamper, useBackupShop, WITH_PIN } from './backup-steps.ts';
 
 const shop = useBackupShop();
 

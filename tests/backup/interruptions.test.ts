@@ -8,11 +8,12 @@ import { changeCurrency, initializeDatabase } from '../../src/backup/reset/comma
 import { restoreSelectedFile } from '../../src/backup/restore/commands.ts';
 import { closeDatabase, isDatabaseOpen } from '../../src/db/connection.ts';
 import { initDatabase } from '../../src/db/open.ts';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { host, setHost } from '../../src/platform/host.ts';
-import { addRow, openNewDatabase, useDataFolder } from '../db/data-folder.ts';
-import { column, dialog, leftovers, pick, tamper } from './backup-steps.ts';
+import { dialog, leftovers, pick, tamper } from '../support/backup.ts';
+import { addRow, openNewDatabase, useDataFolder } from '../support/data-folder.ts';
+import { column } from '../support/rows.ts';
 
 /** Told of each change to the file system before it is made. */
 const disk = vi.hoisted(() => ({ beforeChange: undefined as (() => void) | undefined }));

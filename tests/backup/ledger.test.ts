@@ -69,6 +69,7 @@ it('lets a replacement add to the ledger, but not take from it or move stock wit
     );
   const erased = 'Inventory movement history cannot be erased by a replacement';
   expect(replace(9, [...CHAIN, move(3, 2, 9)])).toBeNull();
+  expect(replace(7, [move('2', '-3', 7), move(1, 10, 10, { source_reason: null })])).toBeNull();
   expect(replace(10, CHAIN.slice(0, 1))).toBe(erased);
   expect(replace(7, [CHAIN[0], move(2, -3, 7, { reason: 'rewritten' })])).toBe(erased);
   expect(replace(7, CHAIN, [...CHAIN, ...CHAIN])).toBe(erased);

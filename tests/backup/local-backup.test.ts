@@ -4,9 +4,9 @@ import { expect, it } from 'vitest';
 import { readBackupSchemaVersion } from '../../src/backup/files/stamp.ts';
 import { localBackup, retainBackupLocally, setLocalBackupEnabled } from '../../src/backup/local/service.ts';
 import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
+import { backUp, backupFolder, useBackupShop } from '../support/backup.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
-import { backUp, backupFolder, useBackupShop } from './backup-steps.ts';
 
 const shop = useBackupShop();
 

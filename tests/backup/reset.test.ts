@@ -3,11 +3,12 @@ import { expect, it } from 'vitest';
 import { getLastLocalBackupAt } from '../../src/backup/local/folder.ts';
 import { resetDatabaseForCurrencyChange } from '../../src/backup/reset/currency.ts';
 import { getDatabase } from '../../src/db/connection.ts';
-import { getSettingValue, upsertSettings } from '../../src/db/settings-store.ts';
+import { getSettingValue, upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { getPendingCurrencyReset } from '../../src/shop/setup/currency-reset-marker.ts';
+import { backupFolder, leftovers, useBackupShop, WITH_PIN } from '../support/backup.ts';
 import { createMenu } from '../support/menu.ts';
+import { column, rows } from '../support/rows.ts';
 import { setupRequest } from '../support/shop.ts';
-import { backupFolder, column, leftovers, rows, useBackupShop, WITH_PIN } from './backup-steps.ts';
 
 const shop = useBackupShop({ prepare: ({ owner }) => createMenu(owner) });
 

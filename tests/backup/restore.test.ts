@@ -6,24 +6,14 @@ import { stampBackupFile } from '../../src/db/backup-stamp.ts';
 import { getDatabase } from '../../src/db/connection.ts';
 import { LATEST_SCHEMA_VERSION as LATEST } from '../../src/db/migrations/registry.ts';
 import { getBackupDir } from '../../src/db/paths.ts';
-import { getSettingValue, upsertSettings } from '../../src/db/settings-store.ts';
+import { getSettingValue, upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { hashCredential } from '../../src/shop/identity/accounts.ts';
 import { databaseAt } from '../db/schema-history.ts';
+import { backUp, backupFolder, dialog, leftovers, pick, restore, tamper, useBackupShop } from '../support/backup.ts';
 import { addProduct } from '../support/menu.ts';
+import { column, rows } from '../support/rows.ts';
 import { emailOf, MASTER_PIN, PASSWORD } from '../support/shop.ts';
-import {
-  backUp,
-  backupFolder,
-  column,
-  dialog,
-  leftovers,
-  pick,
-  restore,
-  rows,
-  tamper,
-  useBackupShop,
-} from './backup-steps.ts';
 
 const shop = useBackupShop();
 

@@ -4,8 +4,8 @@ import { expect, it } from 'vitest';
 import { databaseRoutes } from '../../src/api/routes/database.ts';
 import { databaseToolsRoutes } from '../../src/api/routes/database-tools.ts';
 import { getDatabase } from '../../src/db/connection.ts';
+import { useBackupShop, WITH_PIN } from '../support/backup.ts';
 import { emailOf, MASTER_PIN, PASSWORD } from '../support/shop.ts';
-import { useBackupShop, WITH_PIN } from './backup-steps.ts';
 
 const shop = useBackupShop();
 

@@ -1,10 +1,14 @@
-import { expect, it } from 'vitest';
+import Database from 'better-sqlite3';
+import { expect, it, onTestFinished } from 'vitest';
+import { getDatabase } from '../../src/db/connection.ts';
+import { getDbPath } from '../../src/db/paths.ts';
+import { backUp, restore, tamper, useBackupShop, WITH_PIN } from '../support/backup.ts';
 import { addCustomer } from '../support/customers.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
+import { column, rows } from '../support/rows.ts';
 import { line, sell } from '../support/sale.ts';
 import { openShift } from '../support/shift.ts';
 import { emailOf, PASSWORD, setupRequest } from '../support/shop.ts';
-import { backUp, column, restore, rows, useBackupShop, WITH_PIN } from './backup-steps.ts';
 
 let menu: Menu;
 
@@ -42,6 +46,37 @@ it('restores the books to the day of the backup, and goes on selling', async () 
   await sell(shop.owner, [line(menu.cake)]);
   expect(column('SELECT total FROM bills ORDER BY id')).toEqual([16.5, 5]);
   expect((await restore(shop, await backUp(shop))).status).toBe(200);
+});
+
+it.each([
+  ['direct', ''],
+  ['data_only', "PRAGMA user_version = 140; UPDATE _mirel_meta SET value = '140'"],
+])('reports after a %s restore what it reported before', async (mode, ageing) => {
+  const REPORTS = ['x-report', 'summary', 'sales', 'tables', 'money-day'];
+  const reports = () => Promise.all(REPORTS.map((name) => shop.owner.get(`/api/reports/${name}`).ok()));
+  const before = await reports();
+  const backup = await backUp(shop);
+  tamper(backup, ageing);
+  await sell(shop.owner, [line(menu.tea)]);
+  const withTea = await reports();
+  expect(withTea).not.toEqual(before);
+
+  expect((await restore(shop, backup)).body).toMatchObject({ mode });
+  expect(await reports()).toEqual(before);
+  await sell(shop.owner, [line(menu.tea)]);
+  expect(await reports()).toEqual(withTea);
+});
+
+it('does not restore while another program’s read keeps the latest sale out of the snapshot', async () => {
+  const backup = await backUp(shop);
+  const reader = new Database(getDbPath(), { readonly: true });
+  onTestFinished(() => void reader.close());
+  reader.exec('BEGIN; SELECT COUNT(*) FROM orders');
+  await sell(shop.owner, [line(menu.tea)]);
+  getDatabase().pragma('busy_timeout = 0');
+
+  expect((await restore(shop, backup)).status).toBe(500);
+  expect(column('SELECT total FROM bills')).toHaveLength(2);
 });
 
 it('holds whole orders only in a backup that is taken while they arrive', async () => {

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
-import { getSettingValue, upsertSettings } from '../../src/db/settings-store.ts';
+import { getSettingValue, upsertSettings } from '../../src/db/settings/settings-store.ts';
+import { leftovers, useBackupShop, WITH_PIN } from '../support/backup.ts';
 import { addProduct } from '../support/menu.ts';
-import { column, leftovers, rows, useBackupShop, WITH_PIN } from './backup-steps.ts';
+import { column, rows } from '../support/rows.ts';
 
 const shop = useBackupShop();
 

@@ -6,7 +6,7 @@ import {
   getActiveDatabaseRequestsCount,
   waitForDatabaseRequests,
   withDatabaseMaintenanceLock,
-} from '../../src/db/admission.ts';
+} from '../../src/db/maintenance/admission.ts';
 
 /** Sends one request to a handler that does not answer, and gives the response that it holds open. */
 async function holdRequest(path: string, signal?: AbortSignal): Promise<Response> {

@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { getDatabase } from '../../src/db/connection.ts';
 import {
   beginDatabaseShutdown,
   DatabaseAdmissionReservation,
@@ -8,16 +9,15 @@ import {
   waitForDatabaseRequests,
   withDatabaseMaintenanceLock,
   withDatabaseRequest,
-} from '../../src/db/admission.ts';
-import { getDatabase } from '../../src/db/connection.ts';
+} from '../../src/db/maintenance/admission.ts';
 import {
   consumeDatabaseMaintenanceHandoff,
   createDatabaseMaintenanceHandoff,
   MAINTENANCE_HANDOFF_HEADER,
   revokeDatabaseMaintenanceHandoff,
-} from '../../src/db/maintenance-handoff.ts';
+} from '../../src/db/maintenance/maintenance-handoff.ts';
 import { initDatabase } from '../../src/db/open.ts';
-import { getSettingValue } from '../../src/db/settings-store.ts';
+import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { clock } from '../support/clock.ts';
 import { useRegister } from '../support/register.ts';
 

@@ -6,10 +6,10 @@ import { getDbHealth } from '../../src/db/health.ts';
 import { initDatabase } from '../../src/db/open.ts';
 import { getBackupDir, getDbInitializedMarkerPath, getDbPath } from '../../src/db/paths.ts';
 import { repairSequences } from '../../src/db/repairs/sequence-counters.ts';
-import { getSettingValue, upsertSettings } from '../../src/db/settings-store.ts';
+import { getSettingValue, upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
 import { host } from '../../src/platform/host.ts';
-import { addRow, openNewDatabase, useDataFolder } from './data-folder.ts';
+import { addRow, openNewDatabase, useDataFolder } from '../support/data-folder.ts';
 
 useDataFolder();
 

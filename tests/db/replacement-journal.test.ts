@@ -31,10 +31,10 @@ import {
   recoverDatabaseReplacementJournal,
 } from '../../src/db/replacement/journal.ts';
 import { retainRestoreSafetyCopy } from '../../src/db/replacement/safety-copy.ts';
-import { getSettingValue, upsertSetting } from '../../src/db/settings-store.ts';
+import { getSettingValue, upsertSetting } from '../../src/db/settings/settings-store.ts';
 import { host } from '../../src/platform/host.ts';
 import { clock } from '../support/clock.ts';
-import { addRow, openNewDatabase, useDataFolder } from './data-folder.ts';
+import { addRow, openNewDatabase, useDataFolder } from '../support/data-folder.ts';
 
 /** Which of the coming file operations fail, by their number. */
 const disk = vi.hoisted(() => ({ operations: 0, fails: (_operation: number): boolean => false }));

@@ -10,7 +10,7 @@ import {
   getRecoverySchemaReference,
 } from '../../src/db/schema/reference.ts';
 import { getTables } from '../../src/db/tables.ts';
-import { addRow, openNewDatabase, useDataFolder } from './data-folder.ts';
+import { addRow, openNewDatabase, useDataFolder } from '../support/data-folder.ts';
 
 describe('schema definitions', () => {
   const definitionsOf = (ddl: string) => getSchemaDefinitions(new Database(':memory:').exec(ddl));

@@ -1,23 +1,27 @@
 import bcrypt from 'bcrypt';
 import { beforeEach, expect, it } from 'vitest';
-import { numberingBusinessDateStamp, requireTenantTimezone } from '../../src/db/business-day.ts';
 import { getDatabase, withTxn } from '../../src/db/connection.ts';
-import { ensureCloudIdentity, getCachedPairingCode, setCachedPairingCode } from '../../src/db/installation-identity.ts';
 import { appendJsonArray } from '../../src/db/json-column.ts';
 import { ACTIVE_RELEASED_KDS_ORDER_IDS_SQL, isVoidedItemKdsVisible } from '../../src/db/live-kitchen-orders.ts';
 import { getNextSequence, nextZNumber } from '../../src/db/sequences.ts';
+import { numberingBusinessDateStamp, requireTenantTimezone } from '../../src/db/settings/business-day.ts';
+import {
+  ensureCloudIdentity,
+  getCachedPairingCode,
+  setCachedPairingCode,
+} from '../../src/db/settings/installation-identity.ts';
 import {
   clearGoogleDriveRestoreBinding,
   getSettingValue,
   upsertSetting,
   upsertSettings,
-} from '../../src/db/settings-store.ts';
+} from '../../src/db/settings/settings-store.ts';
+import { isDiagnosticsTransmissionEnabled, isKdsEnabled, isTelemetryEnabled } from '../../src/db/settings/switches.ts';
 import { generateShortId } from '../../src/db/short-ids.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
-import { isDiagnosticsTransmissionEnabled, isKdsEnabled, isTelemetryEnabled } from '../../src/db/switches.ts';
 import { verifyPin, verifyPinAsync } from '../../src/platform/pin-hash.ts';
 import { clock } from '../support/clock.ts';
-import { addRow, openNewDatabase, useDataFolder } from './data-folder.ts';
+import { addRow, openNewDatabase, useDataFolder } from '../support/data-folder.ts';
 
 useDataFolder();
 beforeEach(openNewDatabase);

@@ -4,7 +4,7 @@ import {
   getDatabaseReplacementJournal,
   type ReplacementJournalHandle,
 } from '../../db/replacement/journal.ts';
-import { clearGoogleDriveRestoreBinding } from '../../db/settings-store.ts';
+import { clearGoogleDriveRestoreBinding } from '../../db/settings/settings-store.ts';
 import { log } from '../../platform/log.ts';
 import { CodedError } from '../../rules/errors.ts';
 import { ignoringFailure } from '../failures.ts';
@@ -27,13 +27,13 @@ const STILL_PREPARED = 'Prepared database replacement recovery remains pending';
  */
 export class ReplacementBoundary {
   /** Drive work is refused. */
-  #pending = false;
+  #databaseRestorePending = false;
   /** A prepared replacement has been neither completed nor released. */
-  #inProcess = false;
+  #databaseRestoreInProcess = false;
   /** The outcome is not settled, or the clean-up failed. The retries own the boundary. */
   #cleanupPending = false;
-  #retryTimer: NodeJS.Timeout | undefined;
-  #retriesUsed = 0;
+  #restoreRecoveryRetryTimer: NodeJS.Timeout | undefined;
+  #restoreRecoveryRetryCount = 0;
 
   constructor(private readonly drive: () => DriveLink) {}
 
@@ -43,23 +43,23 @@ export class ReplacementBoundary {
 
   /** Whether the boundary is open. An intent that is found on disk opens it. */
   restoreInvalidationActive(): boolean {
-    if (restoreIntentExists()) this.#pending = true;
-    return this.#pending || this.#cleanupPending;
+    if (restoreIntentExists()) this.#databaseRestorePending = true;
+    return this.#databaseRestorePending || this.#cleanupPending;
   }
 
   /** Once this has resolved, `releaseDatabaseRestore` is due on every way out. */
   async prepareForDatabaseRestore({ discardUnresolvedBoundary = false }: BoundaryOptions = {}): Promise<void> {
-    if (this.#inProcess) throw conflict();
-    const wasOpen = this.#pending || this.#cleanupPending;
+    if (this.#databaseRestoreInProcess) throw conflict();
+    const wasOpen = this.#databaseRestorePending || this.#cleanupPending;
     if (this.restoreInvalidationActive()) {
       if (this.drive().isBusy() || (wasOpen && !discardUnresolvedBoundary)) throw conflict();
       this.#settleEarlierBoundary(discardUnresolvedBoundary);
     }
-    this.#inProcess = true;
+    this.#databaseRestoreInProcess = true;
     try {
-      await this.#open(() => this.drive().stopWork());
+      await this.#open();
     } catch (error) {
-      this.#inProcess = false;
+      this.#databaseRestoreInProcess = false;
       throw error;
     }
   }
@@ -67,12 +67,12 @@ export class ReplacementBoundary {
   /** Opens the boundary for a restore from Drive, which is itself the work that is running. */
   async beginDatabaseRestoreInvalidation(jobId: string): Promise<void> {
     if (this.restoreInvalidationActive()) throw conflict();
-    await this.#open(() => this.drive().settleRequests(), jobId);
+    await this.#open(jobId);
   }
 
   /** Closes the boundary after a commit. Never throws: the replacement stands. */
   completeDatabaseRestore(): { committed: true; cleanupPending: boolean } {
-    this.#inProcess = false;
+    this.#databaseRestoreInProcess = false;
     let deferred = '[Google Drive] Post-restore cleanup deferred:';
     try {
       const journal = getDatabaseReplacementJournal();
@@ -95,13 +95,13 @@ export class ReplacementBoundary {
 
   /** Never throws. */
   releaseDatabaseRestore(): void {
-    this.#inProcess = false;
+    this.#databaseRestoreInProcess = false;
     if (this.#cleanupPending) return;
     try {
       if (restoreIntentExists() || getDatabaseReplacementJournal()?.phase === 'prepared') {
         this.clearDatabaseRestoreInvalidation();
       } else {
-        this.#pending = false;
+        this.#databaseRestorePending = false;
       }
     } catch (error) {
       log.warn('[Google Drive] Restore cancellation cleanup deferred:', error);
@@ -133,7 +133,7 @@ export class ReplacementBoundary {
       const journal = getDatabaseReplacementJournal();
       const isCommitted = journal?.phase === 'committed';
       if (!isCommitted && !restoreIntentExists() && !this.#cleanupPending) return;
-      this.#pending = true;
+      this.#databaseRestorePending = true;
       if (!isCommitted && this.#decide(journal) === 'ambiguous') this.#deferCleanup();
       else this.clearDatabaseRestoreInvalidation();
     } catch (error) {
@@ -156,20 +156,21 @@ export class ReplacementBoundary {
   }
 
   cancelRecoveryRetry(): void {
-    clearTimeout(this.#retryTimer);
-    this.#retryTimer = undefined;
+    clearTimeout(this.#restoreRecoveryRetryTimer);
+    this.#restoreRecoveryRetryTimer = undefined;
   }
 
-  async #open(quietDrive: () => Promise<void>, jobId?: string): Promise<void> {
-    this.#pending = true;
+  /** A job has the queue to itself and no request outlives its operation, so with one there is no work to stop. */
+  async #open(jobId?: string): Promise<void> {
+    this.#databaseRestorePending = true;
     try {
-      await quietDrive();
-      this.#pending = true;
+      if (!jobId) await this.drive().stopWork();
+      this.#databaseRestorePending = true;
       this.#cleanupPending = false;
       writeRestoreIntent(jobId);
     } catch (error) {
       if (restoreIntentExists()) this.#deferCleanup();
-      else this.#pending = false;
+      else this.#databaseRestorePending = false;
       throw error;
     }
   }
@@ -222,12 +223,12 @@ export class ReplacementBoundary {
       throw error;
     }
     this.#cleanupPending = false;
-    this.#retriesUsed = 0;
+    this.#restoreRecoveryRetryCount = 0;
     this.cancelRecoveryRetry();
   }
 
   #resumeDrive(): void {
-    this.#pending = false;
+    this.#databaseRestorePending = false;
     this.drive().armScheduling();
   }
 
@@ -241,11 +242,11 @@ export class ReplacementBoundary {
   }
 
   #scheduleRestoreRecoveryRetry(): void {
-    const delay = RESTORE_RECOVERY_RETRY_DELAYS_MS[this.#retriesUsed];
-    if (this.#retryTimer || delay === undefined || this.drive().isStopping()) return;
-    this.#retriesUsed += 1;
-    this.#retryTimer = setTimeout(() => {
-      this.#retryTimer = undefined;
+    const delay = RESTORE_RECOVERY_RETRY_DELAYS_MS[this.#restoreRecoveryRetryCount];
+    if (this.#restoreRecoveryRetryTimer || delay === undefined || this.drive().isStopping()) return;
+    this.#restoreRecoveryRetryCount += 1;
+    this.#restoreRecoveryRetryTimer = setTimeout(() => {
+      this.#restoreRecoveryRetryTimer = undefined;
       this.recoverDatabaseRestoreInvalidation();
       if (this.restoreInvalidationActive()) this.#scheduleRestoreRecoveryRetry();
       else this.drive().start();

@@ -14,8 +14,6 @@ export interface DriveLink {
   isStopping(): boolean;
   /** Aborts the running backup, the queued operations and the jobs, and resolves once all of them have ended. */
   stopWork(): Promise<void>;
-  /** Cancels the active requests and resolves once none is left. Called from inside the queue, so it must not wait for it. */
-  settleRequests(): Promise<void>;
   readTokenState(): DriveTokenState;
   removeStagingFiles(): void;
   /** Deletes the token file durably and forgets any trouble in reading it. */

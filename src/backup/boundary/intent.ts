@@ -3,9 +3,9 @@ import { lstatSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path';
 import { getDatabase } from '../../db/connection.ts';
 import { requireFolderSynced } from '../../db/replacement/files.ts';
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { host } from '../../platform/host.ts';
-import { fieldsOf, parseJson } from '../../rules/fields.ts';
+import { fieldsOf, parseJson, textOrUndefined } from '../../rules/fields.ts';
 import { ignoringFailure } from '../failures.ts';
 
 /** The record on disk that a replacement is under way, so that a crash cannot leave Drive bound to another database. */
@@ -34,7 +34,7 @@ export function readRestoreIntent(): RestoreInvalidationIntent {
   try {
     const { job_id, database_account_subject: subject } = fieldsOf(parseJson(readFileSync(intentPath(), 'utf8')));
     return {
-      job_id: typeof job_id === 'string' ? job_id : undefined,
+      job_id: textOrUndefined(job_id),
       database_account_subject: subject === null || typeof subject === 'string' ? subject : undefined,
     };
   } catch {

@@ -4,7 +4,13 @@ import { getBackupDir } from '../../db/paths.ts';
 import { listFolder } from '../../db/replacement/files.ts';
 import { encodeBackupCursor, isRestoreSafetyCopyName } from '../../rules/backup-names.ts';
 import { CodedError } from '../../rules/errors.ts';
-import { assertBackupPageLimit, type BackupCursor, type BackupPageOptions, decodeBackupCursor } from './pagination.ts';
+import {
+  assertBackupPageLimit,
+  type BackupCursor,
+  type BackupPageOptions,
+  decodeBackupCursor,
+  newestFirst,
+} from './pagination.ts';
 import { readBackupSchemaVersion } from './stamp.ts';
 
 interface BackupFile {
@@ -80,9 +86,4 @@ function listManagedFiles(): BackupFile[] {
 
 function placeOf({ createdAt, fileName }: BackupFile): BackupCursor {
   return { createdAt, id: fileName };
-}
-
-function newestFirst(one: BackupCursor, other: BackupCursor): number {
-  const descending = (a: string, b: string) => Number(a < b) - Number(a > b);
-  return descending(one.createdAt, other.createdAt) || descending(one.id, other.id);
 }

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { throwIfDatabaseMaintenanceAborted, withDatabaseMaintenanceLock } from '../../db/admission.ts';
 import { stampBackupFile } from '../../db/backup-stamp.ts';
 import { getCurrentSchemaVersion, getDatabase } from '../../db/connection.ts';
+import { throwIfDatabaseMaintenanceAborted, withDatabaseMaintenanceLock } from '../../db/maintenance/admission.ts';
 import { getBackupDir } from '../../db/paths.ts';
 import { companionsOf, copyDurably, requireFolderSynced } from '../../db/replacement/files.ts';
 import { syncDirectory, syncFile } from '../../platform/atomic-file.ts';

@@ -1,5 +1,6 @@
 import { createInvalidBackupPaginationError } from '../../rules/backup-names.ts';
 import { fieldsOf, parseJson } from '../../rules/fields.ts';
+import { compareTexts } from '../../rules/lists.ts';
 
 /** Shared by the lists of managed and of remote backups. */
 export interface BackupPageOptions {
@@ -13,6 +14,10 @@ export interface BackupCursor {
 }
 
 const MAX_PAGE_SIZE = 100;
+
+export function newestFirst(one: BackupCursor, other: BackupCursor): number {
+  return compareTexts(other.createdAt, one.createdAt) || compareTexts(other.id, one.id);
+}
 
 export function decodeBackupCursor(cursor: string): BackupCursor {
   const json = /^[\w-]+$/.test(cursor) ? Buffer.from(cursor, 'base64url').toString() : undefined;

@@ -1,4 +1,5 @@
 import { type Fields, fieldsOf, isRecord, toText } from '../../rules/fields.ts';
+import { groupBy } from '../../rules/lists.ts';
 
 /**
  * Stock is recorded twice: as each pool's quantity, and as the append-only ledger of its movements. These checks keep
@@ -33,6 +34,23 @@ const POOL_KINDS = [
   { label: 'Add-on', rows: 'addons', idsOf: (row: Fields) => [row.id], pool: (row: Fields) => poolKey('', '', row.id) },
 ] as const;
 
+/** What an import overwrites in a movement. It keeps the original of each in a column of the same name after "source_". */
+const PROVENANCE_COLUMNS = ['actor_user_id', 'reference_type', 'reference_id', 'reason', 'created_at'] as const;
+
+/** Everything that a movement records. */
+export const MOVEMENT_COLUMNS = [
+  'id',
+  'product_id',
+  'variant_id',
+  'addon_id',
+  'quantity_delta',
+  'movement_type',
+  'stock_after',
+  'imported_by_user_id',
+  'import_batch_id',
+  ...PROVENANCE_COLUMNS.flatMap((column) => [column, `source_${column}`]),
+];
+
 const DECIMAL = /^\s*([+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?\s*)?$/i;
 
 /** Every pool's movements form an unbroken chain from zero, which ends at the pool's quantity. */
@@ -59,19 +77,11 @@ export function validateInventoryLedgerRows(stock: StockRows): string | null {
 
 /** A replacement holds every current movement unchanged, and changes a product's stock only along with its movements. */
 export function validateInventoryLedgerReplacement(current: StockRows, replacement: StockRows): string | null {
-  const unmatched = new Map<string, number>();
-  for (const key of current.movements.map(historyKey)) unmatched.set(key, (unmatched.get(key) ?? 0) + 1);
-  const movedProducts = new Set<string>();
-  for (const movement of replacement.movements) {
-    movedProducts.add(idText(fieldsOf(movement).product_id));
-    if (unmatched.size === 0) continue;
-    const key = historyKey(movement);
-    const count = unmatched.get(key) ?? 0;
-    if (count > 1) unmatched.set(key, count - 1);
-    else unmatched.delete(key);
+  if (!containsHistory(replacement.movements, current.movements)) {
+    return 'Inventory movement history cannot be erased by a replacement';
   }
-  if (unmatched.size > 0) return 'Inventory movement history cannot be erased by a replacement';
 
+  const movedProducts = new Set(replacement.movements.map((movement) => idText(fieldsOf(movement).product_id)));
   const replacing = new Map(replacement.products.map(fieldsOf).map((row) => [idText(row.id), row]));
   for (const product of current.products.map(fieldsOf)) {
     const id = idText(product.id);
@@ -152,6 +162,21 @@ function poolKey(productId: unknown, variantId?: unknown, addonId?: unknown): st
   return JSON.stringify([idText(productId), idText(variantId), idText(addonId)]);
 }
 
+/** Nearly always both ledgers have the same rows in the same places, and only the other rows are worth a key. */
+function containsHistory(replacement: readonly unknown[], current: readonly unknown[]): boolean {
+  const differs = (_movement: unknown, index: number) =>
+    index >= Math.min(current.length, replacement.length) || !isIdentical(current[index], replacement[index]);
+  const sought = current.filter(differs);
+  if (sought.length === 0) return true;
+  const offered = groupBy(replacement.filter(differs), historyKey);
+  return [...groupBy(sought, historyKey)].every(([key, rows]) => (offered.get(key)?.length ?? 0) >= rows.length);
+}
+
+function isIdentical(one: unknown, other: unknown): boolean {
+  const [first, second] = [fieldsOf(one), fieldsOf(other)];
+  return MOVEMENT_COLUMNS.every((column) => first[column] === second[column]);
+}
+
 /** Equal for two rows that record the same movement, also when one comes from a schema without the source columns. */
 function historyKey(movement: unknown): string {
   const row = fieldsOf(movement);
@@ -166,9 +191,6 @@ function historyKey(movement: unknown): string {
     PROVENANCE_COLUMNS.map((column) => [text(row[column]), text(sourceOf(row, column))]),
   ]);
 }
-
-/** What an import overwrites in a movement. It keeps the original of each in a column of the same name after "source_". */
-export const PROVENANCE_COLUMNS = ['actor_user_id', 'reference_type', 'reference_id', 'reason', 'created_at'] as const;
 
 export function sourceOf(movement: Fields, column: (typeof PROVENANCE_COLUMNS)[number]): unknown {
   return movement[`source_${column}`] ?? movement[column];

@@ -3,22 +3,9 @@ import { sql } from '../../db/sql.ts';
 import { getColumns, hasTable } from '../../db/tables.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { columnList } from '../rows.ts';
-import { PROVENANCE_COLUMNS, readNumber, type StockRows, validateInventoryLedgerRows } from './checks.ts';
+import { MOVEMENT_COLUMNS, readNumber, type StockRows, validateInventoryLedgerRows } from './checks.ts';
 
 export const LEDGER_TABLE = 'inventory_movements';
-
-const MOVEMENT_COLUMNS = [
-  'id',
-  'product_id',
-  'variant_id',
-  'addon_id',
-  'quantity_delta',
-  'movement_type',
-  'stock_after',
-  'imported_by_user_id',
-  'import_batch_id',
-  ...PROVENANCE_COLUMNS.flatMap((column) => [column, `source_${column}`]),
-];
 
 /** A database's verdict, with the rows that it was reached on, so that a long ledger is read only once. */
 export interface InspectedLedger extends StockRows {

@@ -1,9 +1,9 @@
 import type { Database } from 'better-sqlite3';
 import { bumpSettingsRevision } from '../../db/connection.ts';
-import { ensureCloudIdentity } from '../../db/installation-identity.ts';
-import { getSettingValue, upsertSetting } from '../../db/settings-store.ts';
+import { ensureCloudIdentity } from '../../db/settings/installation-identity.ts';
+import { getSettingValue, upsertSetting } from '../../db/settings/settings-store.ts';
 import { JSON_LIST, sql, sqlValue } from '../../db/sql.ts';
-import { normalizeEmail } from '../../rules/credentials.ts';
+import { normalizeEmail } from '../../rules/access/credentials.ts';
 import { RESTORE_PROTECTED_SETTING_KEYS } from '../../rules/setting-keys.ts';
 import { ignoringFailure } from '../failures.ts';
 

@@ -5,6 +5,7 @@ import { syncDirectory } from '../../platform/atomic-file.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
 import { fileNameTime } from '../../rules/backup-names.ts';
+import { DAY_MS } from '../../rules/durations.ts';
 import { errorCode } from '../../rules/errors.ts';
 import { ignoringFailure } from '../failures.ts';
 
@@ -12,7 +13,7 @@ import { ignoringFailure } from '../failures.ts';
 
 export const LOCAL_BACKUP_RETENTION = 5;
 
-const DUE_AFTER_MS = 24 * 3_600_000;
+const DUE_AFTER_MS = DAY_MS;
 const NAME = /^mirel-backup-(\d{4}-\d{2}-\d{2})T(\d{2})-(\d{2})-(\d{2})(?:-(\d{3}))?Z\.db$/;
 
 interface LocalBackupFile {

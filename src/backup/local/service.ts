@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import { copyDurably } from '../../db/replacement/files.ts';
-import { getSettingValue, upsertSetting } from '../../db/settings-store.ts';
+import { isSettingNotFalse, upsertSetting } from '../../db/settings/settings-store.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { log } from '../../platform/log.ts';
+import { HOUR_MS, MINUTE_MS } from '../../rules/durations.ts';
 import { createBackup } from '../files/create.ts';
 import {
   discardStagingFile,
@@ -17,8 +18,8 @@ import {
 
 export const LOCAL_BACKUP_SETTING_KEY = 'local_backup_enabled';
 
-const FIRST_CHECK_MS = 2 * 60_000;
-const CHECK_INTERVAL_MS = 60 * 60_000;
+const FIRST_CHECK_MS = 2 * MINUTE_MS;
+const CHECK_INTERVAL_MS = HOUR_MS;
 
 /** Leaves a copy of the database in the owner's documents once a day. */
 class LocalBackupService {
@@ -63,7 +64,7 @@ class LocalBackupService {
 export const localBackup = new LocalBackupService();
 
 export function isLocalBackupEnabled(): boolean {
-  return getSettingValue(LOCAL_BACKUP_SETTING_KEY) !== 'false';
+  return isSettingNotFalse(LOCAL_BACKUP_SETTING_KEY);
 }
 
 export function setLocalBackupEnabled(enabled: boolean): void {

@@ -1,7 +1,7 @@
-import { isSupportedCurrencyCode } from '../../rules/currencies.ts';
 import { errorCode } from '../../rules/errors.ts';
 import { type Fields, trimmedText } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
+import { isSupportedCurrencyCode } from '../../rules/regional/currencies.ts';
 import { completeReplacement, withReplacementBoundary } from '../boundary/replacement.ts';
 import { reportFailure, requireTypedPhrase } from '../failures.ts';
 import { isLocalBackupEnabled, retainBackupLocally, setLocalBackupEnabled } from '../local/service.ts';

@@ -1,9 +1,9 @@
-import { withDatabaseMaintenanceLock } from '../../db/admission.ts';
 import { getDatabase } from '../../db/connection.ts';
-import { getSettingValue, upsertSettings } from '../../db/settings-store.ts';
+import { withDatabaseMaintenanceLock } from '../../db/maintenance/admission.ts';
+import { getSettingValue, upsertSettings } from '../../db/settings/settings-store.ts';
 import { countTableRows } from '../../db/tables.ts';
 import { CodedError } from '../../rules/errors.ts';
-import { resolveRegionalSnapshot } from '../../rules/regional-snapshot.ts';
+import { resolveRegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { markPendingCurrencyReset } from '../../shop/setup/currency-reset-marker.ts';
 import { captureCurrencyResetMenu, restoreCurrencyResetMenu } from './kept-menu.ts';
 import { type ResetResult, resetDatabaseWithBackupUnlocked } from './reset.ts';

@@ -1,17 +1,13 @@
 import { setImmediate } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
-import { throwIfDatabaseMaintenanceAborted, withDatabaseMaintenanceLock } from '../../db/admission.ts';
 import { closeDatabase, currentConnection, getDatabase, withTxn } from '../../db/connection.ts';
+import { throwIfDatabaseMaintenanceAborted, withDatabaseMaintenanceLock } from '../../db/maintenance/admission.ts';
+import { requireDatabaseFilesRemoved } from '../../db/replacement/files.ts';
 import { getForeignKeyViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
-import {
-  beginDatabaseReplacementJournal,
-  commitDatabaseReplacementJournal,
-  type ReplacementJournalHandle,
-} from '../../db/replacement/journal.ts';
+import { beginDatabaseReplacementJournal, commitDatabaseReplacementJournal } from '../../db/replacement/journal.ts';
 import { log } from '../../platform/log.ts';
-import { reasonOf } from '../failures.ts';
 import { createBackupUnlocked } from '../files/create.ts';
-import { putSnapshotBack, removeLiveFiles, reopenDatabase } from '../live-file.ts';
+import { reopenDatabase, rollBack } from '../live-file.ts';
 import { captureSettings, writeSettings } from '../live-state/settings.ts';
 import { LOCAL_BACKUP_SETTING_KEY } from '../local/service.ts';
 
@@ -24,6 +20,12 @@ export interface ResetResult {
 
 /** Both count as "yes" when they have no row, so losing them would undo the owner's "no". */
 const CARRIED_OVER = [LOCAL_BACKUP_SETTING_KEY, 'support_remote_access'];
+
+const ROLLBACK_WORDING = {
+  notDurable: 'Could not durably recover reset database',
+  bothFailed: (failure: string, rollbackFailure: string) =>
+    `Database reset failed: ${failure}; database recovery also failed: ${rollbackFailure}`,
+};
 
 /** Replaces the database by one as on a first start. The caller has opened the replacement boundary. */
 export function resetDatabaseWithBackup(signal?: AbortSignal): Promise<ResetResult> {
@@ -44,7 +46,7 @@ export async function resetDatabaseWithBackupUnlocked(
   try {
     closeDatabase();
     await giveWay(signal);
-    removeLiveFiles();
+    requireDatabaseFilesRemoved(journal.dbPath);
     await giveWay(signal);
     reopenDatabase();
     await giveWay(signal);
@@ -56,7 +58,7 @@ export async function resetDatabaseWithBackupUnlocked(
     commitDatabaseReplacementJournal(journal, baseline, 'Could not durably commit reset database');
     return { backupPath, committed: true, cleanupPending: false };
   } catch (error) {
-    if (journal.phase !== 'committed') throw rollBack(journal, error);
+    if (journal.phase !== 'committed') throw rollBack(journal, error, ROLLBACK_WORDING);
     log.warn('[DB] Reset committed; cleanup remains pending:', error);
     return { backupPath, committed: true, cleanupPending: true };
   }
@@ -66,18 +68,4 @@ export async function resetDatabaseWithBackupUnlocked(
 async function giveWay(signal: AbortSignal): Promise<void> {
   await setImmediate();
   throwIfDatabaseMaintenanceAborted(signal);
-}
-
-/** Gives the error to report: the failure itself, unless the old database could not be put back either. */
-function rollBack(journal: ReplacementJournalHandle, failure: unknown): unknown {
-  try {
-    putSnapshotBack(journal, {
-      filesRemain: 'Could not remove database files',
-      notDurable: 'Could not durably recover reset database',
-    });
-    return failure;
-  } catch (cause) {
-    const message = `Database reset failed: ${reasonOf(failure)}; database recovery also failed: ${reasonOf(cause)}`;
-    return new Error(message, { cause });
-  }
 }

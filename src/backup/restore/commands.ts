@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import { withDatabaseMaintenanceLock } from '../../db/admission.ts';
 import { getCurrentSchemaVersion } from '../../db/connection.ts';
+import { withDatabaseMaintenanceLock } from '../../db/maintenance/admission.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
 import { errorMessage } from '../../rules/errors.ts';

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
-import { throwIfDatabaseMaintenanceAborted } from '../../db/admission.ts';
 import { closeDatabase, currentConnection, getDatabase, isDatabaseOpen } from '../../db/connection.ts';
+import { throwIfDatabaseMaintenanceAborted } from '../../db/maintenance/admission.ts';
 import { readDatabaseFile } from '../../db/replacement/file-health.ts';
 import { getForeignKeyViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
 import {
@@ -10,9 +10,10 @@ import {
   recoverDatabaseReplacementJournal,
 } from '../../db/replacement/journal.ts';
 import { retainRestoreSafetyCopy } from '../../db/replacement/safety-copy.ts';
-import { clearGoogleDriveRestoreBinding } from '../../db/settings-store.ts';
+import { clearGoogleDriveRestoreBinding } from '../../db/settings/settings-store.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { getColumns, getTables, isSafeIdentifier, quoteIdentifier } from '../../db/tables.ts';
+import { retireTempIndexes } from '../../db/temp-index.ts';
 import { log } from '../../platform/log.ts';
 import { rebuildSearchIndex, rebuildSequences } from '../derived-data.ts';
 import { ignoringFailure, reasonOf } from '../failures.ts';
@@ -131,6 +132,7 @@ function copyInOneTransaction(db: Database, { stagedPath, tables, liveState, bas
   enforceForeignKeys(db, false);
   db.prepare(`ATTACH DATABASE ? AS ${SOURCE}`).run(stagedPath);
   db.exec('BEGIN IMMEDIATE');
+  retireTempIndexes(db);
   for (const [table, columns] of tables) {
     throwIfDatabaseMaintenanceAborted(signal);
     const [name, list] = [quoteIdentifier(table), columnList(columns)];

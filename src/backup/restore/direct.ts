@@ -1,20 +1,28 @@
 import { copyFileSync } from 'node:fs';
-import { throwIfDatabaseMaintenanceAborted } from '../../db/admission.ts';
 import { closeDatabase, currentConnection, getDatabase, withTxn } from '../../db/connection.ts';
+import { getDbHealth, runStartupIntegrityCheck } from '../../db/health.ts';
+import { throwIfDatabaseMaintenanceAborted } from '../../db/maintenance/admission.ts';
 import { getDbPath } from '../../db/paths.ts';
+import { requireDatabaseFilesRemoved } from '../../db/replacement/files.ts';
 import { getForeignKeyViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
-import { commitDatabaseReplacementJournal, type ReplacementJournalHandle } from '../../db/replacement/journal.ts';
+import { commitDatabaseReplacementJournal } from '../../db/replacement/journal.ts';
 import { retainRestoreSafetyCopy } from '../../db/replacement/safety-copy.ts';
-import { clearGoogleDriveRestoreBinding } from '../../db/settings-store.ts';
+import { clearGoogleDriveRestoreBinding } from '../../db/settings/settings-store.ts';
 import { getTables } from '../../db/tables.ts';
 import { log } from '../../platform/log.ts';
 import { rebuildSequences } from '../derived-data.ts';
-import { reasonOf } from '../failures.ts';
 import { type Baseline, countNewViolations } from '../foreign-keys.ts';
-import { beginRestoreJournal, putSnapshotBack, removeLiveFiles, reopenDatabase } from '../live-file.ts';
+import { beginRestoreJournal, reopenDatabase, rollBack } from '../live-file.ts';
 import { type LiveState, mergeLiveState } from '../live-state/live-state.ts';
 import { notRestored, type RestoreAttempt, type RestoreResult, restored } from './result.ts';
-import { findDamage, repairStagedBackupSchema, validateDirectBackup } from './validation.ts';
+import { repairStagedBackupSchema, validateDirectBackup } from './validation.ts';
+
+const ROLLBACK_WORDING = {
+  filesRemain: 'Could not remove database files during recovery',
+  notDurable: 'Could not durably recover direct-restore database',
+  bothFailed: (failure: string, rollbackFailure: string) =>
+    `Direct restore failed: ${failure}; live database recovery failed: ${rollbackFailure}`,
+};
 
 /** Swaps the live file for a backup of the same schema version. The committed journal is left for the boundary. */
 export function directRestore(
@@ -40,7 +48,7 @@ export function directRestore(
     throwIfDatabaseMaintenanceAborted(signal);
     commitDatabaseReplacementJournal(journal, baseline, 'Could not durably commit restored database');
   } catch (error) {
-    if (journal.phase !== 'committed') throw rollBack(journal, error);
+    if (journal.phase !== 'committed') throw rollBack(journal, error, ROLLBACK_WORDING);
     log.warn('[DB] Direct restore committed; cleanup remains pending:', error);
     cleanupPending = true;
   }
@@ -51,9 +59,9 @@ export function directRestore(
 function swapFile(stagedPath: string, signal?: AbortSignal): void {
   throwIfDatabaseMaintenanceAborted(signal);
   closeDatabase();
-  removeLiveFiles();
+  requireDatabaseFilesRemoved(getDbPath());
   copyFileSync(stagedPath, getDbPath());
-  reopenDatabase();
+  reopenDatabase({ deferIntegrityCheck: true });
 }
 
 function adoptRestoredData(liveState: LiveState, baseline: Baseline): void {
@@ -63,21 +71,8 @@ function adoptRestoredData(liveState: LiveState, baseline: Baseline): void {
     rebuildSequences(db);
     clearGoogleDriveRestoreBinding(db);
   });
-  if (findDamage(db) || countNewViolations(db, baseline) > 0) {
+  runStartupIntegrityCheck();
+  if (!getDbHealth().ok || countNewViolations(db, baseline) > 0) {
     throw new Error('Restored database failed integrity validation');
-  }
-}
-
-/** Gives the error to report: the failure itself, unless the old database could not be put back either. */
-function rollBack(journal: ReplacementJournalHandle, failure: unknown): unknown {
-  try {
-    putSnapshotBack(journal, {
-      filesRemain: 'Could not remove database files during recovery',
-      notDurable: 'Could not durably recover direct-restore database',
-    });
-    return failure;
-  } catch (cause) {
-    const message = `Direct restore failed: ${reasonOf(failure)}; live database recovery failed: ${reasonOf(cause)}`;
-    return new Error(message, { cause });
   }
 }

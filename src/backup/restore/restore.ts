@@ -1,5 +1,5 @@
-import { throwIfDatabaseMaintenanceAborted } from '../../db/admission.ts';
 import { getCurrentSchemaVersion, getDatabase } from '../../db/connection.ts';
+import { throwIfDatabaseMaintenanceAborted } from '../../db/maintenance/admission.ts';
 import { readDatabaseFile } from '../../db/replacement/file-health.ts';
 import { log } from '../../platform/log.ts';
 import { parseCanonicalSchemaVersion } from '../../rules/backup-names.ts';

@@ -63,7 +63,7 @@ export function validateDirectBackup(
 }
 
 /** What SQLite has to say against the file, or null. */
-export function findDamage(db: Connection): string | null {
+function findDamage(db: Connection): string | null {
   const lines = sqlValue<string>('PRAGMA integrity_check', db).all();
   return lines.every((line) => line === 'ok') ? null : lines.join('; ');
 }

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import type { Database } from 'better-sqlite3';
-import { throwIfDatabaseMaintenanceAborted } from '../../db/admission.ts';
-import { getSettingValue } from '../../db/settings-store.ts';
+import { throwIfDatabaseMaintenanceAborted } from '../../db/maintenance/admission.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { JSON_LIST, sql } from '../../db/sql.ts';
 import { getColumns, getTables, isSafeIdentifier, quoteIdentifier } from '../../db/tables.ts';
 import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
+import { parsePhoneE164 } from '../../rules/customers/phones.ts';
 import { type Fields, fieldsOf, isList, isOneOf, isRecord, toText } from '../../rules/fields.ts';
-import { parsePhoneE164 } from '../../rules/phones.ts';
 import { hasUsableIds, readNumber, sourceOf } from '../ledger/checks.ts';
 import { LEDGER_TABLE } from '../ledger/stored-ledger.ts';
 import { insertRows, insertSnapshotRows } from '../rows.ts';
@@ -51,15 +51,13 @@ function writeTable(db: Database, table: string, { tables, isReplacing }: Import
   if (isReplacing) emptyTable(db, table);
   if (table === LEDGER_TABLE) insertSnapshotRows(db, table, asImportedMovements(rows, importerId));
   else if (isSparse) for (const row of rows) insertRows(db, table, columnsHeldBy(row, table, columns), [row]);
-  else if (table === 'settings')
-    insertRows(
-      db,
-      table,
-      columns,
-      rows.filter((row) => isTakenOver(row, isReplacing)),
-    );
-  else insertRows(db, table, columns, table === 'customers' ? withStoredPhones(db, rows) : rows);
+  else insertRows(db, table, columns, rowsToStore(db, table, rows, isReplacing));
   log.info(`[DB Import] ${table}: ${rows.length} rows (${columns.length} columns)`);
+}
+
+function rowsToStore(db: Database, table: string, rows: readonly Fields[], isReplacing: boolean): readonly Fields[] {
+  if (table === 'settings') return rows.filter((row) => isTakenOver(row, isReplacing));
+  return table === 'customers' ? withStoredPhones(db, rows) : rows;
 }
 
 function keysOf(rows: readonly unknown[]): string[] {

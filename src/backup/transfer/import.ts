@@ -1,10 +1,11 @@
 import type { Database } from 'better-sqlite3';
-import { throwIfDatabaseMaintenanceAborted, withDatabaseMaintenanceLock } from '../../db/admission.ts';
 import { getCurrentSchemaVersion, getDatabase } from '../../db/connection.ts';
+import { throwIfDatabaseMaintenanceAborted, withDatabaseMaintenanceLock } from '../../db/maintenance/admission.ts';
 import { getForeignKeyViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
 import type { RevokedTokenRow } from '../../db/rows/staff.ts';
-import { clearGoogleDriveRestoreBinding } from '../../db/settings-store.ts';
+import { clearGoogleDriveRestoreBinding } from '../../db/settings/settings-store.ts';
 import { sql } from '../../db/sql.ts';
+import { retireTempIndexes } from '../../db/temp-index.ts';
 import { log } from '../../platform/log.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { completeReplacement, withReplacementBoundary } from '../boundary/replacement.ts';
@@ -67,6 +68,7 @@ function writeDocument(db: Database, request: ImportRequest, importerId: string,
   const baseline = getForeignKeyViolationKeys(db);
   const liveState = captureLiveState(db, revocations);
 
+  retireTempIndexes(db);
   writeTables(db, request, importerId, signal);
   const liveIds = new Set(liveState.users.map(({ id }) => id));
   const placeholders = restoreRedactedUserPlaceholders(db, rowsOf(request.tables, 'users'), liveIds);

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { sql } from '../../db/sql.ts';
+import { isRole } from '../../rules/access/roles.ts';
 import { type Fields, fieldsOf, toText, trimmedText } from '../../rules/fields.ts';
-import { isRole } from '../../rules/roles.ts';
 
 /** Stands where the hash would. It is none, so no password matches it. */
 const NO_PASSWORD = '!imported-without-password:';

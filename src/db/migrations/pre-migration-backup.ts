@@ -1,10 +1,12 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Database } from 'better-sqlite3';
-import { syncDirectory, syncFile } from '../../platform/atomic-file.ts';
+import { syncFile } from '../../platform/atomic-file.ts';
 import { log } from '../../platform/log.ts';
+import { fileNameTime } from '../../rules/backup-names.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { stampBackupFile } from '../backup-stamp.ts';
+import { removeDatabaseFiles, requireFolderSynced } from '../replacement/files.ts';
 
 export interface BackupDestination {
   /** The managed backups folder; created when missing. */
@@ -20,8 +22,7 @@ export function syncBackupBeforeMigration(
   to: number,
   { backupDir, appVersion }: BackupDestination,
 ): void {
-  const timestamp = new Date().toISOString().replace(/[:.]/g, '-');
-  const path = join(backupDir, `mirel-backup-${timestamp}-pre-v${from}-to-v${to}.db`);
+  const path = join(backupDir, `mirel-backup-${fileNameTime(new Date())}-pre-v${from}-to-v${to}.db`);
   try {
     mkdirSync(backupDir, { recursive: true });
     // SQLite makes the copy: opening and closing the live file from outside would drop this process's locks on it.
@@ -29,24 +30,12 @@ export function syncBackupBeforeMigration(
     else writeFileSync(path, '');
     stampBackupFile(path, from, appVersion);
     syncFile(path);
-    if (!syncDirectory(backupDir) && process.platform !== 'win32') {
-      throw new Error('Could not durably persist pre-migration backup');
-    }
+    requireFolderSynced(backupDir, 'Could not durably persist pre-migration backup');
   } catch (cause) {
     const reason = errorMessage(cause);
     log.error('[DB] Auto-backup before migration failed:', reason);
-    discard(path);
+    removeDatabaseFiles(path);
     throw new Error(`Pre-migration backup failed; refusing to migrate the database: ${reason}`, { cause });
   }
   log.info(`[DB] Auto-backup before migrating v${from} → v${to} created at ${path}`);
-}
-
-function discard(path: string): void {
-  for (const suffix of ['', '-wal', '-shm']) {
-    try {
-      rmSync(path + suffix, { force: true });
-    } catch {
-      // The failure worth reporting is the backup's own.
-    }
-  }
 }

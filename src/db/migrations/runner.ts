@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { envFlag } from '../../platform/environment.ts';
 import { log } from '../../platform/log.ts';
+import { getCurrentSchemaVersion } from '../connection.ts';
 import { type BackupDestination, syncBackupBeforeMigration } from './pre-migration-backup.ts';
 import { LATEST_SCHEMA_VERSION, MIGRATIONS } from './registry.ts';
 import { tableSql } from './schema-edits.ts';
@@ -51,7 +52,7 @@ export function migrateReference(db: Database, target = LATEST_SCHEMA_VERSION): 
 }
 
 function supportedVersion(db: Database, target: number): number {
-  const current = Number(db.pragma('user_version', { simple: true }));
+  const current = getCurrentSchemaVersion(db);
   if (current > target) throw new SchemaVersionMismatchError(current, target);
   return current;
 }

@@ -1,8 +1,8 @@
 import type { Database } from 'better-sqlite3';
 import { log } from '../../platform/log.ts';
-import { MAX_COUNTER_DIGITS } from '../../rules/document-numbers.ts';
+import { MAX_COUNTER_DIGITS } from '../../rules/orders/document-numbers.ts';
 import { currentConnection, withTxn } from '../connection.ts';
-import { getSettingValue, upsertSetting } from '../settings-store.ts';
+import { getSettingValue, upsertSetting } from '../settings/settings-store.ts';
 import { sql, sqlValue } from '../sql.ts';
 import { now } from '../timestamps.ts';
 

@@ -148,6 +148,25 @@ export function removeDatabaseFiles(dbPath: string): string[] {
   });
 }
 
+/** Like `removeDatabaseFiles`, but fails with the message and the paths that remain. */
+export function requireDatabaseFilesRemoved(dbPath: string, message = 'Could not remove database files'): void {
+  const remaining = removeDatabaseFiles(dbPath);
+  if (remaining.length > 0) throw new Error(`${message}: ${remaining.join(', ')}`);
+}
+
+/** The words in which a caller reports the two ways that putting a snapshot back can fail. */
+export interface InstallWording {
+  readonly filesRemain?: string;
+  readonly notDurable: string;
+}
+
+/** Makes the snapshot the database again. The connection must be closed. */
+export function installSnapshot(snapshot: string, dbPath: string, { filesRemain, notDurable }: InstallWording): void {
+  requireDatabaseFilesRemoved(dbPath, filesRemain);
+  copyDurably(snapshot, dbPath);
+  requireFolderSynced(dirname(dbPath), notDurable);
+}
+
 /** Whether a path leads to the given file, under whatever spelling and through whatever links. */
 export function isLiveDatabaseTarget(candidate: string, dbPath: string): boolean {
   if (isSamePath(resolve(candidate), resolve(dbPath)) || isSameFile(candidate, dbPath)) return true;

@@ -6,7 +6,7 @@ import { initDatabase } from '../open.ts';
 import { getBackupDir, getDbPath } from '../paths.ts';
 import { removeReplacementArtifactsDurably, restoreReplacementCleanupEvidence } from './cleanup.ts';
 import { isUsableSnapshot } from './file-health.ts';
-import { copyAsSnapshot, copyDurably, pathEntryExists, removeDatabaseFiles, requireFolderSynced } from './files.ts';
+import { copyAsSnapshot, installSnapshot, pathEntryExists, requireFolderSynced } from './files.ts';
 import {
   type DatabaseReplacementJournal,
   listJournals,
@@ -128,10 +128,10 @@ export function recoverDatabaseReplacementJournal({
       throw new Error('Database replacement recovery snapshot could not be validated');
     }
     closeDatabase();
-    const remaining = removeDatabaseFiles(dbPath);
-    if (remaining.length > 0) throw new Error(`Could not clear failed database replacement: ${remaining.join(', ')}`);
-    copyDurably(recoveryPath, dbPath);
-    requireFolderSynced(dirname(dbPath), 'Could not durably recover failed database replacement');
+    installSnapshot(recoveryPath, dbPath, {
+      filesRemain: 'Could not clear failed database replacement',
+      notDurable: 'Could not durably recover failed database replacement',
+    });
     initDatabase(false, true);
   } catch (error) {
     // The next start will put the snapshot back, and would discard any sale taken until then.

@@ -1,9 +1,8 @@
-import { dirname } from 'node:path';
 import { log } from '../../platform/log.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { removeReplacementArtifactsDurably, restoreReplacementCleanupEvidence } from './cleanup.ts';
 import { type AllowedViolations, isHealthyDatabaseFile, isUsableSnapshot } from './file-health.ts';
-import { copyDurably, isRegularFile, pathEntryExists, removeDatabaseFiles, requireFolderSynced } from './files.ts';
+import { installSnapshot, isRegularFile, pathEntryExists } from './files.ts';
 import {
   type DatabaseReplacementJournal,
   listJournals,
@@ -76,11 +75,10 @@ function requireJournal(journalPath: string, dbPath: string): DatabaseReplacemen
 function reinstallSnapshot({ recoveryPath, dbPath }: DatabaseReplacementJournal, allowed: AllowedViolations): void {
   if (!pathEntryExists(recoveryPath)) throw new Error('Interrupted database replacement snapshot is missing');
   if (!isUsableSnapshot(recoveryPath, allowed)) throw new Error(INVALID_SNAPSHOT);
-  const remaining = removeDatabaseFiles(dbPath);
-  if (remaining.length > 0)
-    throw new Error(`Could not clear interrupted database replacement: ${remaining.join(', ')}`);
-  copyDurably(recoveryPath, dbPath);
-  requireFolderSynced(dirname(dbPath), 'Could not durably install recovered database');
+  installSnapshot(recoveryPath, dbPath, {
+    filesRemain: 'Could not clear interrupted database replacement',
+    notDurable: 'Could not durably install recovered database',
+  });
 }
 
 function removeOlderReplacementJournals(journalPaths: string[], dbPath: string): void {

@@ -1,5 +1,5 @@
+import type { Role } from '../../rules/access/roles.ts';
 import type { Minor } from '../../rules/money.ts';
-import type { Role } from '../../rules/roles.ts';
 
 /** `users`. Holds credential hashes: never send it as it is. */
 export interface UserRow {
@@ -31,16 +31,6 @@ export interface StationUserRow {
   user_id: string;
   station_id: string;
   created_at: string;
-}
-
-/** `role_permission_overrides` */
-export interface RolePermissionOverrideRow {
-  role: Role;
-  permission_id: string;
-  effect: 'allow' | 'deny';
-  updated_by: string;
-  created_at: string;
-  updated_at: string;
 }
 
 /** `user_permission_overrides` */

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { errorMessage } from '../../rules/errors.ts';
 import { getDatabase } from '../connection.ts';
 import { LATEST_SCHEMA_VERSION } from '../migrations/registry.ts';
-import { registerSettingsRevisionTriggers } from '../revision-triggers.ts';
+import { registerSettingsRevisionTriggers } from '../settings/revision-triggers.ts';
 import { isSafeIdentifier } from '../tables.ts';
 import { diffSchemas, type Finding } from './findings.ts';
 import { readIdealSchema } from './reference.ts';

@@ -42,7 +42,7 @@ export function readIdealSchema<T>(version: number, read: (db: Database.Database
 }
 
 /** Changes whenever the migrations that lead to this version may have changed. */
-export function getMigrationRegistryIdentity(version = LATEST_SCHEMA_VERSION): string {
+function getMigrationRegistryIdentity(version = LATEST_SCHEMA_VERSION): string {
   return [version, MIGRATIONS.length, MIGRATIONS.at(-1)?.version, MIGRATIONS.at(-1)?.name].join(':');
 }
 

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { log } from '../../../platform/log.ts';
-import { type ParsedPhone, parsePhoneE164, stripPhoneDigits } from '../../../rules/phones.ts';
+import { type ParsedPhone, parsePhoneE164, stripPhoneDigits } from '../../../rules/customers/phones.ts';
 import { now } from '../../timestamps.ts';
 import { addColumns } from '../schema-edits.ts';
 import { readSetting } from '../setting-edits.ts';

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { ROLE_CHECK, STATION_USERS } from './staff.ts';
+import { STATION_USERS, USER_ROLE_SQL_CHECK } from './staff.ts';
 import { TAX_PACK_TABLES } from './tax-packs.ts';
 
 export const CATEGORY_ADDON_GROUPS = `
@@ -113,7 +113,7 @@ const PEOPLE = `
     name TEXT NOT NULL,
     email TEXT UNIQUE,
     password TEXT NOT NULL,
-    role TEXT NOT NULL DEFAULT 'cashier' ${ROLE_CHECK},
+    role TEXT NOT NULL DEFAULT 'cashier' ${USER_ROLE_SQL_CHECK},
     pin TEXT,
     pin_hash TEXT,
     category_ids TEXT,

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { log } from '../../../platform/log.ts';
 import { DEFAULT_CLOUD_SERVER_URL } from '../../../platform/maker-services.ts';
-import { newDeviceSecret, posHashOf } from '../../cloud-defaults.ts';
+import { newDeviceSecret, posHashOf } from '../../settings/cloud-defaults.ts';
 import { now } from '../../timestamps.ts';
 import { ensureSetting, seedSettings } from '../setting-edits.ts';
 import { CLOUD_SYNC_OUTBOX } from './outboxes.ts';

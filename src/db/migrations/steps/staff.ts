@@ -1,11 +1,11 @@
 import bcrypt from 'bcrypt';
 import type { Database } from 'better-sqlite3';
 import { log } from '../../../platform/log.ts';
-import { ROLE_KEYS } from '../../../rules/roles.ts';
+import { ROLE_KEYS } from '../../../rules/access/roles.ts';
 import { now } from '../../timestamps.ts';
 import { addColumns, allColumns, hasColumn, rebuildTable } from '../schema-edits.ts';
 
-export const ROLE_CHECK = `CHECK (role IN (${ROLE_KEYS.map((role) => `'${role}'`).join(', ')}))`;
+export const USER_ROLE_SQL_CHECK = `CHECK (role IN (${ROLE_KEYS.map((role) => `'${role}'`).join(', ')}))`;
 
 export const STATION_USERS = `
   CREATE TABLE IF NOT EXISTS station_users (
@@ -27,7 +27,7 @@ export const REVOKED_TOKENS = `
 
 export const PERMISSION_OVERRIDES = `
   CREATE TABLE IF NOT EXISTS role_permission_overrides (
-    role TEXT NOT NULL ${ROLE_CHECK},
+    role TEXT NOT NULL ${USER_ROLE_SQL_CHECK},
     permission_id TEXT NOT NULL,
     effect TEXT NOT NULL CHECK (effect IN ('allow', 'deny')),
     updated_by TEXT NOT NULL REFERENCES users(id),
@@ -124,7 +124,7 @@ const USERS_AT_70 = `
     name TEXT NOT NULL,
     email TEXT UNIQUE,
     password TEXT NOT NULL,
-    role TEXT NOT NULL DEFAULT 'cashier' ${ROLE_CHECK},
+    role TEXT NOT NULL DEFAULT 'cashier' ${USER_ROLE_SQL_CHECK},
     pin TEXT,
     pin_hash TEXT,
     category_ids TEXT,

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
-import { getCurrencyFractionDigits } from '../../../rules/currencies.ts';
-import { resolveTenantCurrency } from '../../../rules/regional-snapshot.ts';
+import { getCurrencyFractionDigits } from '../../../rules/regional/currencies.ts';
+import { resolveTenantCurrency } from '../../../rules/regional/regional-snapshot.ts';
 import { addColumns, hasColumn } from '../schema-edits.ts';
 import { readSetting } from '../setting-edits.ts';
 

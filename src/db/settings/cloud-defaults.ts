@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { sha256Hex } from '../platform/digest.ts';
+import { sha256Hex } from '../../platform/digest.ts';
 
 /** Made on the machine and never shipped: 43 characters of base64url. */
 export function newDeviceSecret(): string {

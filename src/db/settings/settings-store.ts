@@ -1,10 +1,37 @@
-import { GOOGLE_DRIVE_PRIVATE_SETTING_KEYS } from '../rules/setting-keys.ts';
-import { bumpSettingsRevision, currentConnection } from './connection.ts';
-import { JSON_LIST, sql, sqlValue } from './sql.ts';
-import { now } from './timestamps.ts';
+import { GOOGLE_DRIVE_PRIVATE_SETTING_KEYS } from '../../rules/setting-keys.ts';
+import { bumpSettingsRevision, currentConnection } from '../connection.ts';
+import type { SettingRow } from '../rows/configuration.ts';
+import { JSON_LIST, sql, sqlValue } from '../sql.ts';
+import { now } from '../timestamps.ts';
 
 export function getSettingValue(key: string, db = currentConnection()): string | null {
   return sqlValue<string | null>('SELECT value FROM settings WHERE key = ?', db).get(key) ?? null;
+}
+
+/** The stored text, or the fallback when the setting is missing or empty. */
+export function settingOr(key: string, fallback: string): string {
+  return getSettingValue(key) || fallback;
+}
+
+/** For a switch that is off until it has been turned on. */
+export function isSettingTrue(key: string): boolean {
+  return getSettingValue(key) === 'true';
+}
+
+/** For a switch that is on until it has been turned off. */
+export function isSettingNotFalse(key: string): boolean {
+  return getSettingValue(key) !== 'false';
+}
+
+/** For the older switches, which some installations hold as "1". */
+export function isSettingTrueOrOne(key: string): boolean {
+  const value = getSettingValue(key);
+  return value === 'true' || value === '1';
+}
+
+/** Every row as it is stored, secrets included. */
+export function listStoredSettings(): Pick<SettingRow, 'key' | 'value'>[] {
+  return sql<Pick<SettingRow, 'key' | 'value'>>('SELECT key, value FROM settings').all();
 }
 
 /** Stores each entry as text and skips the undefined ones. Atomic only inside the caller's transaction. */

@@ -1,5 +1,5 @@
-import { bumpSettingsRevision, currentConnection } from './connection.ts';
-import { hasTable } from './tables.ts';
+import { bumpSettingsRevision, currentConnection } from '../connection.ts';
+import { hasTable } from '../tables.ts';
 
 const WATCHED_TABLES = ['settings', 'users'];
 const WATCHED_EVENTS = { ai: 'INSERT', au: 'UPDATE', ad: 'DELETE' };

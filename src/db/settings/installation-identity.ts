@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { now, parseDbTimestamp } from '../timestamps.ts';
 import { newDeviceSecret, posHashOf } from './cloud-defaults.ts';
 import { getSettingValue, insertSettingIfMissing, upsertSetting } from './settings-store.ts';
-import { now, parseDbTimestamp } from './timestamps.ts';
 
 /** Who this installation is to the cloud. A stored hash stays even when the secret has to be made anew. */
 export function ensureCloudIdentity(): { posHash: string; deviceSecret: string } {

@@ -1,6 +1,6 @@
-import { businessDateForInstant, normalizeBusinessDayStartTime } from '../rules/business-date.ts';
-import { resolveRegionalSnapshot } from '../rules/regional-snapshot.ts';
-import { currentConnection } from './connection.ts';
+import { businessDateForInstant, normalizeBusinessDayStartTime } from '../../rules/business-date.ts';
+import { resolveRegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
+import { currentConnection } from '../connection.ts';
 import { getSettingValue } from './settings-store.ts';
 
 export function tenantBusinessDayStartTime(db = currentConnection()): string {

@@ -1,7 +1,7 @@
-import { log } from '../platform/log.ts';
-import { SHUTDOWN_TIMEOUT_MS } from '../platform/shutdown-timeout.ts';
-import { CodedError } from '../rules/errors.ts';
-import { assertDatabaseAccessOpen, closeDatabaseAccess, isDatabaseAccessClosed } from './connection.ts';
+import { log } from '../../platform/log.ts';
+import { SHUTDOWN_TIMEOUT_MS } from '../../platform/shutdown-timeout.ts';
+import { CodedError } from '../../rules/errors.ts';
+import { assertDatabaseAccessOpen, closeDatabaseAccess, isDatabaseAccessClosed } from '../connection.ts';
 import { WaitingRoom } from './waiting-room.ts';
 
 /**
