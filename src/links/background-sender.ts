@@ -1,4 +1,4 @@
-import { isDatabaseMaintenanceActive } from '../db/admission.ts';
+import { isDatabaseMaintenanceActive } from '../db/maintenance/admission.ts';
 
 interface SenderPlan {
   readonly tickMs: number;

@@ -1,3 +1,4 @@
+import { type Fields, fieldsOf, parseJson } from '../rules/fields.ts';
 import { assertOnlineAllowed, getOfflineModeAbortSignal, OfflineModeError } from './offline-mode.ts';
 
 export interface OutboundRequest extends RequestInit {
@@ -42,4 +43,9 @@ export async function readBodyUpTo(response: Response, maxBytes: number): Promis
     chunks.push(chunk);
   }
   return Buffer.concat(chunks);
+}
+
+/** The fields of a JSON answer; none when the body is anything else, or breaks off. */
+export async function readAnswerFields(response: Response): Promise<Fields> {
+  return fieldsOf(parseJson(await response.text().catch(() => '')));
 }

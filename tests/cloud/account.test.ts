@@ -1,8 +1,9 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { getSettingValue } from '../../src/db/settings-store.ts';
+import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { sqlValue } from '../../src/db/sql.ts';
 import { refreshRegistrationProfile } from '../../src/links/cloud/auto-registration.ts';
 import { waitForBackgroundWork } from '../../src/links/cloud/background.ts';
+import { sendHeartbeat } from '../../src/links/cloud/heartbeat.ts';
 import { sendOrderStatus } from '../../src/links/cloud/order-events.ts';
 import { shutdownCloudLink, startCloudLink } from '../../src/links/cloud/service.ts';
 import { getCloudStatus } from '../../src/links/cloud/status.ts';
@@ -127,6 +128,10 @@ it('keeps a pairing code until it expires, and revokes the devices only on rotat
   expect(await code()).toBe('NEW');
   expect(admin.callsTo('POST /api/pos/pairing-code')).toHaveLength(2);
   expect(await shop.owner.get('/api/mobile/devices').ok()).toEqual({ devices: [{ id: 'phone' }] });
+
+  admin.handlers['POST /api/pos/pairing-code'] = () => [200, {}];
+  expect((await shop.owner.post('/api/mobile/rotate-code')).status).toBe(502);
+  expect(await code()).toBe('NEW');
 });
 
 it('cuts an open request off when offline mode is switched on', async () => {
@@ -185,6 +190,37 @@ it('deletes through pending to final, over a restart, and makes no new identity'
     cloud_deletion_blocked: true,
   });
   expect([getSettingValue('cloud_api_key'), getSettingValue('cloud_device_secret')]).toEqual(['', '']);
+});
+
+it('lets a deletion that a shutdown cut off before its answer be asked for again', async () => {
+  const admin = await startAdminService({ [DELETE]: () => new Promise(() => {}) });
+  await admin.switchOn();
+  const cutOff = deleteData();
+  await until(() => admin.callsTo(DELETE).length);
+  await shutdownCloudLink();
+  expect((await cutOff).status).toBe(502);
+  startCloudLink();
+  expect(getCloudStatus().cloud_deletion_status).toBe('pending');
+
+  admin.handlers[DELETE] = () => [200, PENDING];
+  expect(await deleteData().ok()).toEqual({ status: 'pending', request_id: 'r 1' });
+});
+
+it('stays off when a heartbeat is answered after the owner has stopped all services', async () => {
+  const admin = await startAdminService({
+    async 'POST /api/pos/heartbeat'() {
+      await shop.owner.post(`${CLOUD}/stop-all`).ok();
+      return [200, { features: { cloud_sync_enabled: true, cloud_orders_enabled: true } }];
+    },
+  });
+  await admin.switchOn({ cloud_sync_enabled: '1' });
+  await sendHeartbeat();
+  expect(admin.callsTo('POST /api/pos/heartbeat')).toHaveLength(1);
+  expect(getCloudStatus()).toMatchObject({
+    cloud_sync_enabled: false,
+    cloud_orders_enabled: false,
+    cloud_connected: false,
+  });
 });
 
 it.each([

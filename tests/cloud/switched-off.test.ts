@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { getSettingValue, upsertSettings } from '../../src/db/settings-store.ts';
+import { getSettingValue, upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { reloadCloudLink } from '../../src/links/cloud/activity.ts';
 import { shutdownCloudLink, startCloudLink } from '../../src/links/cloud/service.ts';
 import { signedFetch } from '../../src/links/cloud/signed-request.ts';

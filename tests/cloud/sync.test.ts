@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { withDatabaseMaintenanceLock } from '../../src/db/admission.ts';
-import { getSettingValue } from '../../src/db/settings-store.ts';
+import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
+import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
 import { waitForBackgroundWork } from '../../src/links/cloud/background.ts';
 import { eventOutbox, sendOrderStatus } from '../../src/links/cloud/order-events.ts';

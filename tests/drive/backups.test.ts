@@ -146,6 +146,18 @@ it('keeps the newest automatic backups across folders and pages, and tries a fai
   expect(google.backups.map(({ id }) => id)).toEqual(['day6', 'day7', 'day8', 'manual', 'foreign', owed.job.remote_id]);
 });
 
+it.each([
+  ['the check of the folder', /GET \/drive\/v3\/files\//, { job: { state: 'offline_pending' } }],
+  ['the retention', /PATCH/, { retention_status: 'pending', job: { state: 'cancelled' } }],
+])('leaves the rest to the schedule when it is cancelled during %s', async (_step, request, outcome) => {
+  await fillTwoFolders();
+  const arrival = google.hold(request);
+  await startBackup().ok();
+  await arrival;
+  googleDrive.suspendForOfflineMode();
+  expect(await settled()).toMatchObject({ last_error: 'cancelled', ...outcome });
+});
+
 it('lists its own sound backups newest first, page by page', async () => {
   await fillTwoFolders();
   google.item('day5').size = '1';

@@ -1,14 +1,15 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { getActiveDatabaseRequestsCount } from '../../src/db/admission.ts';
-import { getSettingValue } from '../../src/db/settings-store.ts';
+import { getSettingValue } from '../../src/db/settings/settings-store.ts';
+import { driveQueue } from '../../src/links/drive/queue.ts';
 import { googleDrive } from '../../src/links/drive/service.ts';
 import { sha256Hex } from '../../src/platform/digest.ts';
 import { GOOGLE_DRIVE_PRIVATE_SETTING_KEYS } from '../../src/rules/setting-keys.ts';
-import { leftovers, rows } from '../backup/backup-steps.ts';
+import { leftovers } from '../support/backup.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
+import { rows } from '../support/rows.ts';
 import { line, placeOrder } from '../support/sale.ts';
 import { MASTER_PIN } from '../support/shop.ts';
 import type { Item } from './google.ts';
@@ -20,6 +21,13 @@ const { shop, status, settled, connect, startBackup, backUp, startRestore, resto
 const DOWNLOAD = /alt=media/;
 const books = () => ['orders', 'order_items', 'products'].map((table) => rows(`SELECT * FROM ${table}`));
 const takeOrder = async () => placeOrder(shop.owner, [line(await addProduct(shop.owner))]);
+
+/** The safety copy is named for the time, so no two tests may choose the same. */
+function changeCurrencyAfter(seconds: number) {
+  clock.advance({ seconds });
+  const change = { currency: 'EUR', current_currency: 'USD', confirmation_phrase: 'CHANGE TO EUR' };
+  return shop.owner.post('/api/db-tools/currency-reset', { ...change, master_pin: MASTER_PIN }).ok();
+}
 
 async function backedUp(): Promise<Item & { content: Buffer }> {
   await connect().ok();
@@ -83,17 +91,27 @@ it('wants the PIN, the phrase, a sound id and the digest that was shown', async 
   expect((await restore(id)).job.error_code).toBe('quota_exceeded');
 });
 
-it('turns away a request that waits behind it, which would otherwise hold the database', async () => {
+it('is not held up by a request that waits behind it', async () => {
   const { id } = await backedUp();
   const arrival = google.hold(DOWNLOAD);
   await startRestore(id).ok();
   const release = await arrival;
-  await vi.waitUntil(() => getActiveDatabaseRequestsCount() === 0, 10_000);
+  const queueing = vi.spyOn(driveQueue, 'queueOperation');
   const waiting = shop.owner.get(`${DRIVE}/backups`);
-  await vi.waitUntil(() => getActiveDatabaseRequestsCount() === 1, 10_000);
+  await vi.waitUntil(() => queueing.mock.calls.length > 0, 10_000);
+  queueing.mockRestore();
   release();
-  expect(await waiting).toMatchObject(refused(409, 'conflict'));
+  expect(await waiting).toMatchObject(refused(409, 'not_connected'));
   expect(await settled()).toMatchObject({ job: { state: 'succeeded' } });
+});
+
+it('lets a local backup run while a sign-in waits, and has a replacement cancel the sign-in', async () => {
+  const arrival = google.hold(/POST \/token/);
+  const signingIn = connect();
+  await arrival;
+  await shop.owner.post('/api/db/backup', { master_pin: MASTER_PIN }).ok();
+  await changeCurrencyAfter(1);
+  expect([await signingIn, hasTokenFile()]).toMatchObject([refused(502, 'cancelled'), false]);
 });
 
 it('ends as cancelled when the register stops during the download', async () => {
@@ -112,9 +130,7 @@ it('has an upload give way to a replacement from elsewhere, which drops the link
   const arrival = google.hold(/PUT \/session/);
   await startBackup().ok();
   await arrival;
-  clock.advance({ seconds: 1 });
-  const change = { currency: 'EUR', current_currency: 'USD', confirmation_phrase: 'CHANGE TO EUR' };
-  await shop.owner.post('/api/db-tools/currency-reset', { ...change, master_pin: MASTER_PIN }).ok();
+  await changeCurrencyAfter(2);
   expect([hasTokenFile(), staged(), leftovers()]).toEqual([false, [], []]);
 });
 

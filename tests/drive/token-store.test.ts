@@ -11,7 +11,7 @@ import {
 import { ensureInstallationMarker } from '../../src/links/drive/installation-marker.ts';
 import { isReauthLatched, store } from '../../src/links/drive/settings.ts';
 import { host } from '../../src/platform/host.ts';
-import { openNewDatabase, useDataFolder } from '../db/data-folder.ts';
+import { openNewDatabase, useDataFolder } from '../support/data-folder.ts';
 
 /** Told of each step on the file system before it is made. */
 const disk = vi.hoisted(() => ({ beforeStep: undefined as (() => void) | undefined }));
@@ -100,4 +100,12 @@ it.each([
   }
   // Only when the very last flush fails can nobody say which token a power cut would leave.
   expect([...outcomes]).toEqual(['failed: old', 'failed: new, sign in again', 'written: new']);
+});
+
+it('does not bring a deleted token back from the evidence of an unfinished write', () => {
+  write('old');
+  const file = join(host().dataDir, 'google-drive-token.enc');
+  writeFileSync(`${file}.restore-0a1b2c3d`, readFileSync(file));
+  deleteTokens();
+  expect([afterRestart(), tokenFiles()]).toEqual([undefined, []]);
 });

@@ -4,8 +4,10 @@ import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { sqlValue } from '../../src/db/sql.ts';
 import { resolveRemoteChannel, resolveSnapshotChannel } from '../../src/links/support/channels.ts';
 import { supportRequestRefusal } from '../../src/links/support/remote/refusals.ts';
+import { RequestReplayer } from '../../src/links/support/remote/replay.ts';
 import { activeSupportSessions, closeAllSupportSessions } from '../../src/links/support/remote/sessions.ts';
 import { supportRemote } from '../../src/links/support/remote/tunnel.ts';
+import { log } from '../../src/platform/log.ts';
 import { setBoundPort } from '../../src/platform/ports.ts';
 import { clock } from '../support/clock.ts';
 import { startHttpPeer } from '../support/loopback.ts';
@@ -146,6 +148,28 @@ describe('a support session', () => {
     expect(passed.filter((name) => /^(cookie|accept|x-pellic-setup-token)$/.test(name))).toEqual(['accept']);
   });
 
+  it('holds the local answer back until the frame before has left', async () => {
+    const cloud = await inSession();
+    await replayAgainst((_, res) => void res.end(Buffer.alloc(600 * 1024)));
+    const sent: string[] = [];
+    let letThrough = () => {};
+    const bufferEmptied = new Promise<void>((resolve) => {
+      letThrough = resolve;
+    });
+    const overSlowLine = new RequestReplayer(({ t }) => {
+      sent.push(t);
+      return bufferEmptied;
+    });
+    overSlowLine.replay({ id: 'slow', sid: SID });
+    await vi.waitUntil(() => sent.includes('data'), PATIENCE);
+    // Meanwhile the same answer passes whole through the real tunnel.
+    await cloud.request('GET', '/');
+    expect(sent).toEqual(['head', 'data']);
+    letThrough();
+    await vi.waitUntil(() => sent.includes('end'), PATIENCE);
+    expect(sent).toEqual(['head', 'data', 'data', 'data', 'end']);
+  });
+
   it('passes an event stream on at once, drops it on request, and reports one that breaks off', async () => {
     const cloud = await inSession();
     let closed = 0;
@@ -192,6 +216,26 @@ describe('pairing and channels', () => {
     expect(cloud.upgrades[0]?.headers['x-pellic-device-key']).toBe('plain');
     writeFileSync(keyFile(), JSON.stringify({ device: { id: 'a', secret: 'enc:AAAA' } }));
     expect((await status()).paired).toBe(false);
+  });
+
+  it('quotes nothing of a broken key file in the log', async () => {
+    const warn = vi.spyOn(log, 'warn');
+    onTestFinished(() => warn.mockRestore());
+    writeFileSync(keyFile(), '{"secret":hush}');
+    expect((await status()).paired).toBe(false);
+    expect(warn).toHaveBeenCalledWith('[SupportRemote] support-remote.json unreadable: not a JSON object');
+  });
+
+  it('connects a hosted register to its relay by the setup key, without a pairing', async () => {
+    const relay = await startSupportConsole();
+    vi.stubEnv('PELLIC_SUPPORT_RELAY_URL', `${relay.origin}/tickets`).stubEnv('PELLIC_SETUP_TOKEN', 'setup-key');
+    supportRemote.restart();
+    await relay.frame(({ t }) => t === 'hello');
+    expect(relay.upgrades).toMatchObject([
+      { path: '/internal/support-tunnel', headers: { 'x-pellic-setup-token': 'setup-key' } },
+    ]);
+    expect(await status()).toMatchObject({ channel: 'hosted', connected: true, paired: true, needs_code: false });
+    expect((await shop.owner.post(`${API}/pair`, { code: 'ABCD1234' })).status).toBe(409);
   });
 
   it.each([

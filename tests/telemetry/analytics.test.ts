@@ -1,6 +1,6 @@
 import { gunzipSync } from 'node:zlib';
 import { afterEach, expect, it, vi } from 'vitest';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { readPostHogBootstrap } from '../../src/links/telemetry/analytics/bootstrap.ts';
 import { stopPostHog } from '../../src/links/telemetry/analytics/client.ts';
 import { runPostHogDailyChecks } from '../../src/links/telemetry/analytics/daily-checks.ts';

@@ -1,11 +1,12 @@
 import { expect, it, vi } from 'vitest';
-import { withDatabaseMaintenanceLock } from '../../src/db/admission.ts';
 import { closeDatabase } from '../../src/db/connection.ts';
+import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { initDatabase } from '../../src/db/open.ts';
 import { startWalletCardSync, stopWalletCardSync, triggerWalletCardSync } from '../../src/links/wallet-card/sync.ts';
-import { rowsOf, storeCustomer } from '../customers/fixtures.ts';
+import { storeCustomer } from '../customers/fixtures.ts';
 import { clock } from '../support/clock.ts';
 import { addCustomer, giveBonus, giveStamps } from '../support/customers.ts';
+import { rowsOf } from '../support/rows.ts';
 import { startCardService, useWalletShop } from './service-stand-in.ts';
 
 const shop = useWalletShop();

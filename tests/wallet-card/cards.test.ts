@@ -1,10 +1,11 @@
 import { describe, expect, it } from 'vitest';
-import { getSettingValue } from '../../src/db/settings-store.ts';
+import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { walletCardIssuer } from '../../src/links/wallet-card/card-issue.ts';
 import { triggerWalletCardSync } from '../../src/links/wallet-card/sync.ts';
 import { handleSignupMessage } from '../../src/shop/customers/signup/dialogue.ts';
-import { rowsOf, storeCustomer } from '../customers/fixtures.ts';
+import { storeCustomer } from '../customers/fixtures.ts';
 import { addCustomer, giveStamps } from '../support/customers.ts';
+import { rowsOf } from '../support/rows.ts';
 import { startCardService, useWalletShop } from './service-stand-in.ts';
 
 const shop = useWalletShop();

@@ -1,12 +1,12 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { getDatabase } from '../../src/db/connection.ts';
-import { getSettingValue, upsertSettings } from '../../src/db/settings-store.ts';
+import { getSettingValue, upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { walletCardIssuer } from '../../src/links/wallet-card/card-issue.ts';
 import { triggerWalletCardSync } from '../../src/links/wallet-card/sync.ts';
 import { host } from '../../src/platform/host.ts';
 import { log } from '../../src/platform/log.ts';
-import { rowsOf } from '../customers/fixtures.ts';
 import { addCustomer, enableStampCard } from '../support/customers.ts';
+import { rowsOf } from '../support/rows.ts';
 import { KEY, PROGRAM, startCardService, useWalletShop } from './service-stand-in.ts';
 
 const shop = useWalletShop();

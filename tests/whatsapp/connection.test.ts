@@ -2,7 +2,7 @@ import { existsSync, readdirSync, statSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { getSettingValue } from '../../src/db/settings-store.ts';
+import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { clientLibraryLoader } from '../../src/links/whatsapp/client.ts';
 import { getAuthDir } from '../../src/links/whatsapp/credentials.ts';
 import { shutdown } from '../../src/links/whatsapp/lifecycle.ts';

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { withDatabaseMaintenanceLock } from '../../src/db/admission.ts';
+import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { sendMessage } from '../../src/links/whatsapp/send.ts';
 import { log } from '../../src/platform/log.ts';
 import { clock } from '../support/clock.ts';

@@ -1,9 +1,9 @@
 /** What the settings screens see of the account. Only named fields of the service's answers pass; a token never does. */
 import { errorCode, errorMessage } from '../../rules/errors.ts';
-import { type Fields, fieldsOf } from '../../rules/fields.ts';
+import { type Fields, fieldsOf, textOrUndefined } from '../../rules/fields.ts';
 import { getEmailPreferences } from './account.ts';
 import { getDeletionRequestStatus } from './deletion.ts';
-import { CloudRequestError, textOrUndefined } from './network.ts';
+import { CloudRequestError } from './network.ts';
 import { isCloudAccountAvailable } from './settings.ts';
 
 export async function readCloudAccount(signal?: AbortSignal) {

@@ -1,12 +1,5 @@
-import type { Fields } from '../../rules/fields.ts';
-import {
-  assertAccepted,
-  CloudRequestError,
-  readAnswer,
-  refusalText,
-  textOrUndefined,
-  throwIfRequestAborted,
-} from './network.ts';
+import { type Fields, textOrUndefined } from '../../rules/fields.ts';
+import { assertAccepted, CloudRequestError, readAnswer, refusalText, throwIfRequestAborted } from './network.ts';
 import { noteSettings } from './settings.ts';
 import { type SignedRequest, signedFetch, signedPost } from './signed-request.ts';
 import { assertNoDeletionRunning } from './state.ts';

@@ -1,12 +1,14 @@
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { isOfflineMode } from '../../platform/offline-mode.ts';
+import { backoffMs } from '../../rules/backoff.ts';
+import { MINUTE_MS } from '../../rules/durations.ts';
 import { trimmedText } from '../../rules/fields.ts';
 import { runBackground } from './background.ts';
 import { register } from './registration.ts';
 import { isDeletionUnresolved, isDisabledByUser, isFlagOn } from './settings.ts';
 import { isHalted, link } from './state.ts';
 
-const AUTO_REGISTER_MAX_BACKOFF_MS = 30 * 60_000;
+const AUTO_REGISTER_MAX_BACKOFF_MS = 30 * MINUTE_MS;
 
 /** Failures in a row. Only a success resets it, so the back-off outlasts a reload. */
 let autoRegisterAttempts = 0;
@@ -36,8 +38,8 @@ async function registerOrRetryLater(): Promise<void> {
 }
 
 function scheduleRetry(): void {
-  const waitMs = Math.min(AUTO_REGISTER_MAX_BACKOFF_MS, 2 ** autoRegisterAttempts * 1000);
   autoRegisterAttempts += 1;
+  const waitMs = backoffMs({ firstMs: 1000, maxMs: AUTO_REGISTER_MAX_BACKOFF_MS }, autoRegisterAttempts);
   link.autoRegisterTimer = setTimeout(() => {
     link.autoRegisterTimer = undefined;
     attemptAutoRegister();

@@ -1,9 +1,10 @@
-import { withDatabaseRequest } from '../../db/admission.ts';
+import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { log } from '../../platform/log.ts';
+import { PendingWork } from '../../platform/pending-work.ts';
 import { errorCode, errorMessage } from '../../rules/errors.ts';
 import { isHalted, isShuttingDown, link } from './state.ts';
 
-const backgroundPromises = new Set<Promise<unknown>>();
+const backgroundPromises = new PendingWork();
 
 /** Runs the operation once the database is free of maintenance. The shutdown and the signal end the wait. */
 export function admitted<T>(operation: () => T | Promise<T>, signal?: AbortSignal): Promise<T> {
@@ -26,9 +27,8 @@ export function runBackground(work: Promise<unknown>, label: string, onError?: (
       if (onError) onError(error);
       else log.warn(`[CloudSync] ${label} failed`, errorMessage(error));
     })
-    .catch((error) => log.warn(`[CloudSync] ${label} failure handling failed`, errorMessage(error)))
-    .finally(() => backgroundPromises.delete(handled));
-  backgroundPromises.add(handled);
+    .catch((error) => log.warn(`[CloudSync] ${label} failure handling failed`, errorMessage(error)));
+  backgroundPromises.track(handled);
 }
 
 /** Starts the work now and again after every period, until the timer is cleared. */
@@ -38,7 +38,6 @@ export function runRepeatedly(work: () => Promise<unknown>, label: string, perio
   return setInterval(run, periodMs).unref();
 }
 
-/** Also waits for work that begins meanwhile. */
-export async function waitForBackgroundWork(): Promise<void> {
-  while (backgroundPromises.size > 0) await Promise.all(backgroundPromises);
+export function waitForBackgroundWork(): Promise<void> {
+  return backgroundPromises.idle();
 }

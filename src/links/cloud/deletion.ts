@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { withTxn } from '../../db/connection.ts';
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue, settingOr } from '../../db/settings/settings-store.ts';
 import { sql } from '../../db/sql.ts';
 import { endpoint } from '../../rules/cloud/addresses.ts';
 import {
@@ -13,17 +13,15 @@ import {
   isDeletionFinal,
   validateCloudDeletionResponse,
 } from '../../rules/cloud/deletion-answer.ts';
-import type { Fields } from '../../rules/fields.ts';
+import { type Fields, textOrUndefined } from '../../rules/fields.ts';
 import { waitForDiagnostics } from '../../shop/diagnostics/background.ts';
 import { readSecretSetting } from '../../shop/settings/secret-settings.ts';
-import { settingOr } from '../../shop/settings/values.ts';
 import { stopCloudLink } from './activity.ts';
 import { admitted } from './background.ts';
 import {
   assertAccepted,
   readAnswer,
   refusalText,
-  textOrUndefined,
   throwIfRequestAborted,
   trackedFetch,
   waitForCloudNetworkIdle,
@@ -70,7 +68,7 @@ class DeletionRejected extends Error {}
 export async function deleteCloudData(signal?: AbortSignal): Promise<{ status: string; request_id?: string }> {
   throwIfRequestAborted(signal);
   if (link.cloudDeletionInProgress) throw new Error('Cloud deletion already in progress');
-  if (isDeletionUnresolved() && getSettingValue('cloud_deletion_status') !== 'failed') {
+  if (isDeletionUnresolved() && !mayBeSubmittedAgain()) {
     throw new Error('Cloud deletion is already pending; resolve or retry it before submitting another request');
   }
   link.cloudDeletionInProgress = true;
@@ -80,6 +78,12 @@ export async function deleteCloudData(signal?: AbortSignal): Promise<{ status: s
   } finally {
     link.cloudDeletionInProgress = false;
   }
+}
+
+/** A "pending" without an id was cut off before its answer. It can be neither checked nor cancelled, only repeated. */
+function mayBeSubmittedAgain(): boolean {
+  const status = getSettingValue('cloud_deletion_status');
+  return status === 'failed' || (status === 'pending' && !getSettingValue('cloud_deletion_request_id'));
 }
 
 async function runDeletion(signal?: AbortSignal): Promise<DeletionAnswer> {

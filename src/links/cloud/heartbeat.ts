@@ -2,8 +2,9 @@ import { hostname } from 'node:os';
 import { JSON_LIST, sqlValue } from '../../db/sql.ts';
 import { host } from '../../platform/host.ts';
 import { seam } from '../../platform/seam.ts';
+import { MINUTE_MS } from '../../rules/durations.ts';
 import { fieldsOf } from '../../rules/fields.ts';
-import { OPEN_ORDER_STATUSES } from '../../rules/item-statuses.ts';
+import { OPEN_ORDER_STATUSES } from '../../rules/orders/item-statuses.ts';
 import { admittedUnlessHalted } from './background.ts';
 import { billTotals } from './commands/figures.ts';
 import { assertAccepted, readAnswer } from './network.ts';
@@ -11,7 +12,7 @@ import { isDisabledByUser, markError, markHeartbeat, noteSettings, syncingConfig
 import { signedPost } from './signed-request.ts';
 import { type CloudConfig, isHalted, link } from './state.ts';
 
-export const HEARTBEAT_INTERVAL_MS = 5 * 60_000;
+export const HEARTBEAT_INTERVAL_MS = 5 * MINUTE_MS;
 
 /** The flags that the service may set. Command polling is not among them. */
 const FEATURES = ['sync_enabled', 'orders_enabled', 'reports_enabled'] as const;

@@ -1,14 +1,15 @@
-import { fetchOutside } from '../../platform/outbound-http.ts';
+import { fetchOutside, readAnswerFields } from '../../platform/outbound-http.ts';
+import { PendingWork } from '../../platform/pending-work.ts';
 import { withShutdownTimeout } from '../../platform/shutdown-timeout.ts';
 import { isPlaceholderHost } from '../../rules/cloud/addresses.ts';
 import { CodedError } from '../../rules/errors.ts';
-import { type Fields, fieldsOf, parseJson, toText } from '../../rules/fields.ts';
+import { type Fields, toText } from '../../rules/fields.ts';
 import { assertNoDeletionRunning, link } from './state.ts';
 
 export const REQUEST_TIMEOUT_MS = 8000;
 const NETWORK_IDLE_TIMEOUT_MS = 5000;
 
-const openRequests = new Set<Promise<unknown>>();
+const cloudNetworkOperations = new PendingWork();
 
 /** A refused account request. Callers tell the refusals apart by `status`. */
 export class CloudRequestError extends Error {
@@ -24,9 +25,7 @@ export class CloudRequestError extends Error {
 /** Every request of the link leaves through here. The answer comes back read to its end, whatever its status. */
 export async function trackedFetch(url: URL, init: RequestInit, allowDuringDeletion = false): Promise<Response> {
   if (!allowDuringDeletion) assertNoDeletionRunning();
-  const request = exchange(url, init).finally(() => openRequests.delete(request));
-  openRequests.add(request);
-  const response = await request;
+  const response = await cloudNetworkOperations.track(exchange(url, init));
   if (!allowDuringDeletion) assertNoDeletionRunning();
   return response;
 }
@@ -52,15 +51,14 @@ export function unreachableServer(url: string | URL): TypeError {
 
 /** Resolves when no request is open, and after five seconds at the latest. */
 export async function waitForCloudNetworkIdle(): Promise<void> {
-  const idle = async () => {
-    while (openRequests.size > 0) await Promise.allSettled(openRequests);
-  };
-  await withShutdownTimeout(idle(), 'Cloud network', undefined, NETWORK_IDLE_TIMEOUT_MS).catch(() => {});
+  await withShutdownTimeout(cloudNetworkOperations.idle(), 'Cloud network', undefined, NETWORK_IDLE_TIMEOUT_MS).catch(
+    () => {},
+  );
 }
 
 /** The answer's fields; none when it is not a JSON object. A caller that gave up meanwhile does not get them. */
 export async function readAnswer(response: Response, signal?: AbortSignal): Promise<Fields> {
-  const answer = fieldsOf(parseJson(await response.text()));
+  const answer = await readAnswerFields(response);
   throwIfRequestAborted(signal);
   return answer;
 }
@@ -77,8 +75,4 @@ export function assertAccepted(response: Response, what: string, words?: unknown
 export function throwIfRequestAborted(signal?: AbortSignal): void {
   if (!signal?.aborted) return;
   throw signal.reason instanceof Error ? signal.reason : new Error('Cloud request cancelled');
-}
-
-export function textOrUndefined(value: unknown): string | undefined {
-  return typeof value === 'string' ? value : undefined;
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { OutboxTable } from '../../db/outbox-table.ts';
 import type { CloudSyncOutboxRow } from '../../db/rows/outboxes.ts';
 import { insertRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
@@ -14,12 +15,9 @@ import { isFlagOn, loadSettings, markConnected, markError } from './settings.ts'
 import { signedPost } from './signed-request.ts';
 import { type CloudConfig, isHalted } from './state.ts';
 
-export const eventOutbox: Outbox<CloudSyncOutboxRow> = new Outbox<CloudSyncOutboxRow>({
-  table: 'cloud_sync_outbox',
-  keyColumn: 'id',
-  batchSize: 50,
-  push: pushEvents,
-});
+const eventRows = new OutboxTable<CloudSyncOutboxRow>('cloud_sync_outbox', 'id');
+
+export const eventOutbox = new Outbox({ table: eventRows, batchSize: 50, push: pushEvents });
 
 /** Runs after every order write, so the flags are tested before anything dearer. Never throws. */
 export function recordOrderChanged(orderId: number, eventType = 'order.updated'): void {
@@ -61,11 +59,11 @@ function enqueueEvent(eventType: string, entityType: string, entityId: string, p
 async function pushEvents(rows: CloudSyncOutboxRow[], { pos_hash }: CloudConfig): Promise<void> {
   const ids = rows.map(({ id }) => id);
   const batch = { pos_hash, events: rows.map(eventOf), sent_at: new Date().toISOString() };
-  eventOutbox.markSending(ids);
+  eventRows.markSending(ids);
   const response = await signedPost('/api/pos/events', batch);
   if (isHalted()) return;
   assertAccepted(response, 'event push failed');
-  eventOutbox.markDelivered(ids);
+  eventRows.markDelivered(ids);
   markConnected({ cloud_last_sync: new Date().toISOString() });
 }
 

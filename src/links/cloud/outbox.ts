@@ -1,29 +1,27 @@
 import { withTxn } from '../../db/connection.ts';
-import { sql, sqlValue } from '../../db/sql.ts';
+import type { OutboxRow, OutboxTable } from '../../db/outbox-table.ts';
 import { now, toDbTimestamp } from '../../db/timestamps.ts';
+import { backoffMs, OUTBOX_BACKOFF } from '../../rules/backoff.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { admittedUnlessHalted } from './background.ts';
 import { markError, syncingConfig } from './settings.ts';
 import { type CloudConfig, isHalted, isShuttingDown } from './state.ts';
 
-const MAX_BACKOFF_EXPONENT = 8;
-
-interface OutboxOptions<Row> {
-  table: 'cloud_sync_outbox' | 'support_ticket_outbox';
-  keyColumn: keyof Row & string;
+interface OutboxOptions<Row extends OutboxRow> {
+  table: OutboxTable<Row>;
   batchSize: number;
   /** Sends due rows, oldest first. When it throws, the rows that it has marked as sending count as failed. */
   push(rows: Row[], config: CloudConfig): Promise<void>;
 }
 
-/** A table of things to send. Delivery is at least once, and a row is never given up. */
-export class Outbox<Row> {
+/** Pushes a table to the admin service, one batch at a time. A row is never given up. */
+export class Outbox<Row extends OutboxRow> {
   /** The push that is under way, if any. */
   running: Promise<void> | undefined;
 
   constructor(private readonly options: OutboxOptions<Row>) {}
 
-  /** Pushes one batch. Whoever asks during a push gets that push. */
+  /** Whoever asks during a push gets that push. */
   flush(): Promise<void> {
     if (isHalted()) return this.running ?? Promise.resolve();
     this.running ??= admittedUnlessHalted(() => this.pushDueRows()).finally(() => {
@@ -32,22 +30,14 @@ export class Outbox<Row> {
     return this.running;
   }
 
-  markSending(keys: readonly string[]): void {
-    this.update(keys, "status = 'sending'");
-  }
-
-  markDelivered(keys: readonly string[]): void {
-    this.update(keys, "status = 'delivered', delivered_at = @now, last_error = NULL");
-  }
-
   private async pushDueRows(): Promise<void> {
+    const { table, batchSize, push } = this.options;
     const config = syncingConfig();
     if (!config) return;
     try {
-      // Left by a push that was cut off, which does not count as an attempt.
-      this.update(this.sendingKeys(), "status = 'failed', next_attempt_at = @now");
-      const rows = this.dueRows();
-      if (rows.length > 0) await this.options.push(rows, config);
+      table.reclaimInterrupted({ next_attempt_at: now() });
+      const rows = table.listDue(batchSize);
+      if (rows.length > 0) await push(rows, config);
     } catch (error) {
       if (isShuttingDown()) return;
       this.failSendingRows(errorMessage(error));
@@ -55,39 +45,14 @@ export class Outbox<Row> {
     }
   }
 
-  private dueRows(): Row[] {
-    return sql<Row>(
-      `SELECT * FROM ${this.options.table}
-       WHERE status IN ('pending', 'failed') AND (next_attempt_at IS NULL OR next_attempt_at <= ?)
-       ORDER BY created_at, rowid LIMIT ?`,
-    ).all(now(), this.options.batchSize);
-  }
-
-  private sendingKeys(): string[] {
-    const { table, keyColumn } = this.options;
-    return sqlValue<string>(`SELECT ${keyColumn} FROM ${table} WHERE status = 'sending'`).all();
-  }
-
-  private failSendingRows(message: string): void {
-    const { table, keyColumn } = this.options;
-    const sending = sql<{ key: string; attempts: number }>(
-      `SELECT ${keyColumn} AS key, attempt_count + 1 AS attempts FROM ${table} WHERE status = 'sending'`,
-    );
+  private failSendingRows(error: string): void {
+    const { table } = this.options;
     withTxn(() => {
-      for (const { key, attempts } of sending.all()) {
-        const due = toDbTimestamp(Date.now() + 2 ** Math.min(attempts, MAX_BACKOFF_EXPONENT) * 1000);
-        const assignments =
-          "status = 'failed', attempt_count = @attempts, last_error = @message, next_attempt_at = @due";
-        this.update([key], assignments, { attempts, message, due });
+      for (const { key, attempt_count } of table.listSending()) {
+        const attempts = attempt_count + 1;
+        const dueAt = toDbTimestamp(Date.now() + backoffMs(OUTBOX_BACKOFF, attempts));
+        table.markFailed(key, { attempts, dueAt, error });
       }
     });
-  }
-
-  private update(keys: readonly string[], assignments: string, values: object = {}): void {
-    if (keys.length === 0) return;
-    const { table, keyColumn } = this.options;
-    sql(
-      `UPDATE ${table} SET ${assignments}, updated_at = @now WHERE ${keyColumn} IN (SELECT value FROM json_each(@keys))`,
-    ).run({ ...values, now: now(), keys: JSON.stringify(keys) });
   }
 }

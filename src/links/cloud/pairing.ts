@@ -1,8 +1,8 @@
 /** Pairs the owner's companion app with the store, through the admin service. */
-import { getCachedPairingCode, setCachedPairingCode } from '../../db/installation-identity.ts';
+import { getCachedPairingCode, setCachedPairingCode } from '../../db/settings/installation-identity.ts';
 import { qrDataUrl } from '../../platform/qr-code.ts';
-import { isList } from '../../rules/fields.ts';
-import { assertAccepted, readAnswer, textOrUndefined } from './network.ts';
+import { isList, textOrUndefined } from '../../rules/fields.ts';
+import { assertAccepted, readAnswer } from './network.ts';
 import { signedFetch, signedPost } from './signed-request.ts';
 
 interface PairingCode {

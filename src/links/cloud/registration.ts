@@ -1,22 +1,22 @@
 import { hostname } from 'node:os';
-import { ensureCloudIdentity } from '../../db/installation-identity.ts';
-import { getSettingValue } from '../../db/settings-store.ts';
-import { sqlValue } from '../../db/sql.ts';
+import { ensureCloudIdentity } from '../../db/settings/installation-identity.ts';
+import { getSettingValue, isSettingTrue, settingOr } from '../../db/settings/settings-store.ts';
 import { sha256Hex } from '../../platform/digest.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
 import { isOfflineMode } from '../../platform/offline-mode.ts';
 import { endpoint } from '../../rules/cloud/addresses.ts';
-import { normalizeSupportedCurrencyCode } from '../../rules/currencies.ts';
 import { errorMessage } from '../../rules/errors.ts';
+import { textOrUndefined } from '../../rules/fields.ts';
+import { normalizeSupportedCurrencyCode } from '../../rules/regional/currencies.ts';
+import { findFirstActiveOwner } from '../../shop/identity/accounts.ts';
 import { readCountryProvenance } from '../../shop/settings/country-provenance.ts';
 import { readSecretSetting } from '../../shop/settings/secret-settings.ts';
-import { isSettingTrue, settingOr } from '../../shop/settings/values.ts';
 import { getInstallSource, getRunMode } from '../telemetry/installation.ts';
 import { requestEmailVerification } from './account.ts';
 import { reloadCloudLink } from './activity.ts';
 import { admitted } from './background.ts';
-import { assertAccepted, readAnswer, textOrUndefined, throwIfRequestAborted, trackedFetch } from './network.ts';
+import { assertAccepted, readAnswer, throwIfRequestAborted, trackedFetch } from './network.ts';
 import { isDeletionUnresolved, isDisabledByUser, markHeartbeat, noteSettings, storedServerUrl } from './settings.ts';
 import { signedPost } from './signed-request.ts';
 import { assertNoDeletionRunning, isHalted } from './state.ts';
@@ -77,10 +77,9 @@ function registrationRequest() {
 
 function storeProfile() {
   const place = readCountryProvenance();
-  const owner = sqlValue<string>("SELECT name FROM users WHERE role = 'owner' AND is_active = 1 ORDER BY created_at");
   return {
     name: settingOr('business_name', ''),
-    contact_name: owner.get() ?? '',
+    contact_name: findFirstActiveOwner()?.name ?? '',
     email: settingOr('email', ''),
     phone: settingOr('business_phone', settingOr('phone', '')),
     instagram_handle: settingOr('instagram_handle', ''),

@@ -1,20 +1,23 @@
 /** The one long-lived connection to the admin service: heartbeats go out over it, commands and flags come in. */
+
 import { type RawData, WebSocket } from 'ws';
 import { log } from '../../platform/log.ts';
+import { backoffMs } from '../../rules/backoff.ts';
 import { isPlaceholderHost, RELAY_PATH, relayEndpoint } from '../../rules/cloud/addresses.ts';
+import { MINUTE_MS } from '../../rules/durations.ts';
 import { errorMessage } from '../../rules/errors.ts';
-import { type Fields, fieldsOf, parseJson } from '../../rules/fields.ts';
+import { type Fields, fieldsOf, parseJson, textOrUndefined } from '../../rules/fields.ts';
 import { admittedUnlessHalted, runBackground, runRepeatedly } from './background.ts';
 import { answerCommand } from './commands/run.ts';
 import { applyFeatures, buildHeartbeatPayload, HEARTBEAT_INTERVAL_MS } from './heartbeat.ts';
 import { isHttpFallbackActive, startHttpFallback, stopHttpFallback } from './http-fallback.ts';
-import { REQUEST_TIMEOUT_MS, textOrUndefined, unreachableServer } from './network.ts';
+import { REQUEST_TIMEOUT_MS, unreachableServer } from './network.ts';
 import { markError, markHeartbeat, syncingConfig } from './settings.ts';
 import { buildSignedHeaders } from './signed-request.ts';
 import { type CloudConfig, isHalted, link } from './state.ts';
 
 const PING_INTERVAL_MS = 25_000;
-const MAX_RECONNECT_WAIT_MS = 60_000;
+const RECONNECT_BACKOFF = { firstMs: 2000, maxMs: MINUTE_MS };
 const FAILURES_BEFORE_FALLBACK = 5;
 
 let relaySocket: WebSocket | undefined;
@@ -79,17 +82,17 @@ function onRelayOpen(socket: WebSocket, { sync_enabled }: CloudConfig): void {
 }
 
 function keepPinging(socket: WebSocket): NodeJS.Timeout {
-  let awaitingPong = false;
+  let relayAwaitingPong = false;
   socket.on('pong', () => {
-    awaitingPong = false;
+    relayAwaitingPong = false;
   });
   const ping = () => {
     if (socket.readyState !== WebSocket.OPEN) return;
-    if (awaitingPong) {
+    if (relayAwaitingPong) {
       log.warn('[CloudSync] relay missed pong, reconnecting');
       socket.terminate();
     } else {
-      awaitingPong = true;
+      relayAwaitingPong = true;
       socket.ping();
     }
   };
@@ -139,7 +142,7 @@ function scheduleRelayReconnect(): void {
   if (!config) return;
   relayReconnectAttempts += 1;
   if (relayReconnectAttempts >= FAILURES_BEFORE_FALLBACK) startHttpFallback(config);
-  const waitMs = Math.min(MAX_RECONNECT_WAIT_MS, 1000 * 2 ** relayReconnectAttempts) * (0.8 + Math.random() * 0.4);
+  const waitMs = backoffMs(RECONNECT_BACKOFF, relayReconnectAttempts) * (0.8 + Math.random() * 0.4);
   forgetConnection();
   timers.push(setTimeout(connectRelay, waitMs).unref());
 }

@@ -1,4 +1,4 @@
-import { ensureCloudIdentity } from '../../db/installation-identity.ts';
+import { ensureCloudIdentity } from '../../db/settings/installation-identity.ts';
 import { log } from '../../platform/log.ts';
 import { setDiagnosticsConsent } from '../../shop/diagnostics/delivery.ts';
 import { reloadCloudLink, stopCloudLink } from './activity.ts';

@@ -1,7 +1,7 @@
 import { normalizeCloudServerUrl } from '../../platform/maker-services.ts';
+import type { Role } from '../../rules/access/roles.ts';
 import { type Fields, toText } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
-import type { Role } from '../../rules/roles.ts';
 import { isMaskedSecret } from '../../shop/settings/read-settings.ts';
 import { boolFlag } from '../../shop/settings/values.ts';
 import { reloadCloudLink } from './activity.ts';

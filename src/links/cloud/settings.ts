@@ -1,12 +1,12 @@
-import { isDatabaseMaintenanceActive } from '../../db/admission.ts';
-import { ensureCloudIdentity } from '../../db/installation-identity.ts';
-import { getSettingValue } from '../../db/settings-store.ts';
+import { isDatabaseMaintenanceActive } from '../../db/maintenance/admission.ts';
+import { ensureCloudIdentity } from '../../db/settings/installation-identity.ts';
+import { getSettingValue, isSettingTrue, settingOr } from '../../db/settings/settings-store.ts';
 import { log } from '../../platform/log.ts';
 import { normalizeCloudServerUrl } from '../../platform/maker-services.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { isCloudDeletionBlocking } from '../../shop/settings/cloud-deletion.ts';
 import { readSecretSetting, sealSecret } from '../../shop/settings/secret-settings.ts';
-import { isSettingTrue, saveSettings, settingOr } from '../../shop/settings/values.ts';
+import { saveSettings } from '../../shop/settings/values.ts';
 import { admitted, runBackground } from './background.ts';
 import { type CloudConfig, isHalted, link } from './state.ts';
 

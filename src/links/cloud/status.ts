@@ -1,8 +1,7 @@
-import { ensureCloudIdentity } from '../../db/installation-identity.ts';
-import { getSettingValue } from '../../db/settings-store.ts';
+import { ensureCloudIdentity } from '../../db/settings/installation-identity.ts';
+import { getSettingValue, isSettingTrue, settingOr } from '../../db/settings/settings-store.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { DEFAULT_CLOUD_SERVER_URL } from '../../platform/maker-services.ts';
-import { isSettingTrue, settingOr } from '../../shop/settings/values.ts';
 import { isDeletionUnresolved, isDisabledByUser, isFlagOn, SERVICE_REQUEST_FAILED } from './settings.ts';
 import { link } from './state.ts';
 

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../../platform/atomic-file.ts';
 import { host } from '../../platform/host.ts';
+import { unlessUnreadable } from '../../rules/errors.ts';
 import { safeId } from './settings.ts';
 
 /** Tags every Drive item of this installation. It lies outside the database, so that it outlives a restore. */
@@ -17,9 +18,5 @@ export function ensureInstallationMarker(): string {
 }
 
 function readMarker(path: string): string | undefined {
-  try {
-    return readFileSync(path, 'utf8').trim();
-  } catch {
-    return undefined;
-  }
+  return unlessUnreadable(() => readFileSync(path, 'utf8').trim());
 }

@@ -1,6 +1,6 @@
 import { replacementBoundary } from '../../backup/boundary/boundary.ts';
 import { SHUTDOWN_TIMEOUT_MS } from '../../platform/shutdown-timeout.ts';
-import { classifyDriveError, createDriveShutdownError, DriveError, fail } from './errors.ts';
+import { classifyDriveError, createDriveShutdownError, fail } from './errors.ts';
 
 export interface QueueOptions {
   readonly allowDuringStop?: boolean;
@@ -11,8 +11,6 @@ export interface QueueOptions {
 interface Entry {
   readonly controller: AbortController;
   readonly jobId: string | undefined;
-  /** Answers the caller ahead of the entry's turn. */
-  refuse(reason: Error): void;
 }
 
 /** All work that talks to Google runs here, one operation at a time and in the order of the calls. */
@@ -20,8 +18,8 @@ class OperationQueue {
   /** Waiting or executing, each with its outcome. */
   readonly #entries = new Map<Entry, Promise<unknown>>();
   #executing: Entry | undefined;
-  #tail: Promise<unknown> = Promise.resolve();
-  #stop: Promise<void> | undefined;
+  #operationTail: Promise<unknown> = Promise.resolve();
+  #stopPromise: Promise<void> | undefined;
   /** A stop still waits for work, or gave up on it: then nothing may start again in this process. */
   #stopUnsettled = false;
 
@@ -38,13 +36,13 @@ class OperationQueue {
   }
 
   get stopping(): boolean {
-    return this.#stop !== undefined;
+    return this.#stopPromise !== undefined;
   }
 
-  run<T>(operation: (signal: AbortSignal) => Promise<T>, options: QueueOptions = {}): Promise<T> {
-    return new Promise((resolve, refuse) => {
-      const entry = { controller: new AbortController(), jobId: options.jobId, refuse };
-      const outcome = this.#tail
+  queueOperation<T>(operation: (signal: AbortSignal) => Promise<T>, options: QueueOptions = {}): Promise<T> {
+    return new Promise((resolve, reject) => {
+      const entry = { controller: new AbortController(), jobId: options.jobId };
+      const outcome = this.#operationTail
         .then(() => {
           this.#admit(entry, options);
           this.#executing = entry;
@@ -55,7 +53,7 @@ class OperationQueue {
           this.#entries.delete(entry);
         });
       this.#entries.set(entry, outcome);
-      this.#tail = outcome.then(resolve, refuse);
+      this.#operationTail = outcome.then(resolve, reject);
     });
   }
 
@@ -70,17 +68,8 @@ class OperationQueue {
     return entry !== undefined;
   }
 
-  abortAll(): void {
+  abortQueuedDriveOperations(): void {
     for (const { controller } of this.#entries.keys()) controller.abort();
-  }
-
-  /** A request that waits here counts as using the database, and would keep a restore from taking it over. */
-  refuseWaiting(): void {
-    for (const entry of this.#entries.keys()) {
-      if (entry === this.#executing) continue;
-      entry.controller.abort();
-      entry.refuse(new DriveError('conflict'));
-    }
   }
 
   /** Resolves with the failures once no work is left, including work that is queued meanwhile. */
@@ -94,14 +83,14 @@ class OperationQueue {
   }
 
   stop(): Promise<void> {
-    this.#stop ??= this.#endWork();
-    return this.#stop;
+    this.#stopPromise ??= this.#endWork();
+    return this.#stopPromise;
   }
 
   /** Takes work again after a stop. False when it may not. */
   reopen(): boolean {
     if (this.#stopUnsettled) return false;
-    this.#stop = undefined;
+    this.#stopPromise = undefined;
     return true;
   }
 
@@ -115,7 +104,7 @@ class OperationQueue {
   async #endWork(): Promise<void> {
     if (this.isIdle) return;
     this.#stopUnsettled = true;
-    this.abortAll();
+    this.abortQueuedDriveOperations();
     let timer: NodeJS.Timeout | undefined;
     const expiry = new Promise<undefined>((resolve) => {
       timer = setTimeout(() => resolve(undefined), SHUTDOWN_TIMEOUT_MS);
@@ -123,7 +112,7 @@ class OperationQueue {
     const failures = await Promise.race([this.drained(), expiry]);
     clearTimeout(timer);
     if (!failures) {
-      this.abortAll();
+      this.abortQueuedDriveOperations();
       throw createDriveShutdownError('Google Drive shutdown', true);
     }
     this.#stopUnsettled = false;

@@ -1,5 +1,6 @@
 import { replacementBoundary } from '../../backup/boundary/boundary.ts';
 import type { DriveLink } from '../../backup/boundary/drive-link.ts';
+import { HOUR_MS } from '../../rules/durations.ts';
 import { deleteTokens, forgetTokenReadIssue, readTokenState } from './account/token-store.ts';
 import { clearRestoreJobResult } from './backups/job-record.ts';
 import { reconcilePersistedJob } from './backups/jobs.ts';
@@ -7,7 +8,7 @@ import { maybeRunScheduled } from './backups/schedule.ts';
 import { cleanupStaging, removeAllStagingFiles } from './backups/staging.ts';
 import { driveQueue } from './queue.ts';
 
-const SCHEDULE_CHECK_INTERVAL_MS = 60 * 60_000;
+const SCHEDULE_CHECK_INTERVAL_MS = HOUR_MS;
 
 /** The link's life: it picks up what the last run left, and then checks the schedule every hour. */
 class GoogleDriveService {
@@ -39,7 +40,7 @@ class GoogleDriveService {
 
   /** The timers stay: the first check after the switch is off again picks the work up. */
   suspendForOfflineMode(): void {
-    driveQueue.abortAll();
+    driveQueue.abortQueuedDriveOperations();
   }
 
   #clearTimers(): void {
@@ -54,11 +55,9 @@ export const googleDriveLink: DriveLink = {
   isBusy: () => driveQueue.isBusy,
   isStopping: () => driveQueue.stopping,
   async stopWork() {
-    driveQueue.abortAll();
+    driveQueue.abortQueuedDriveOperations();
     await driveQueue.drained();
   },
-  // No request to Google outlives its operation, and the operation that is running is the restore itself.
-  settleRequests: async () => driveQueue.refuseWaiting(),
   readTokenState,
   removeStagingFiles: removeAllStagingFiles,
   deleteTokens() {

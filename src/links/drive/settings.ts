@@ -1,5 +1,5 @@
 import { currentConnection } from '../../db/connection.ts';
-import { getSettingValue, upsertSettings } from '../../db/settings-store.ts';
+import { getSettingValue, upsertSettings } from '../../db/settings/settings-store.ts';
 import { isList, parseJson } from '../../rules/fields.ts';
 
 type DriveKey = `google_drive_${string}`;

@@ -1,4 +1,5 @@
 import { envText } from '../../platform/environment.ts';
+import { withoutTrailingSlashes } from '../../rules/allowed-urls.ts';
 
 /** The edition cloud that a build is made for. While it is empty, the environment names one or there is none. */
 const BUILT_IN_CLOUD_URL: string = '';
@@ -46,6 +47,6 @@ export function webSocketUrl(path: string, base: string): string {
 }
 
 function cloudBase(httpsForm: RegExp): string | null {
-  const base = (BUILT_IN_CLOUD_URL || envText('PELLIC_CLOUD_URL') || '').replace(/\/+$/, '');
+  const base = withoutTrailingSlashes(BUILT_IN_CLOUD_URL || envText('PELLIC_CLOUD_URL') || '');
   return httpsForm.test(base) || LOOPBACK_BASE.test(base) ? base : null;
 }

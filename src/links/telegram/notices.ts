@@ -1,4 +1,4 @@
-import { isDatabaseMaintenanceActive } from '../../db/admission.ts';
+import { isDatabaseMaintenanceActive } from '../../db/maintenance/admission.ts';
 import { log } from '../../platform/log.ts';
 import { printLabel } from '../../print/labels/catalogue.ts';
 import { getRestockReport } from '../../shop/purchasing/restock.ts';

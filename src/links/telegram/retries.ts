@@ -1,8 +1,9 @@
 import { toDbTimestamp } from '../../db/timestamps.ts';
+import { backoffMs } from '../../rules/backoff.ts';
+import { HOUR_MS } from '../../rules/durations.ts';
 import { TelegramApiError } from './errors.ts';
 
-const BASE_BACKOFF_MS = 30_000;
-const MAX_BACKOFF_MS = 60 * 60_000;
+const telegramBackoffMs = (attempts: number) => backoffMs({ firstMs: 30_000, maxMs: HOUR_MS }, attempts);
 
 interface Retry {
   readonly dueAt: string;
@@ -21,8 +22,4 @@ export function isDefinitiveRefusal(error: unknown): boolean {
   return (
     error instanceof TelegramApiError && error.httpStatus >= 400 && error.httpStatus < 500 && error.httpStatus !== 429
   );
-}
-
-function telegramBackoffMs(attempts: number): number {
-  return Math.min(MAX_BACKOFF_MS, BASE_BACKOFF_MS * 2 ** (Math.max(attempts, 1) - 1));
 }

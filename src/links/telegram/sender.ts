@@ -1,5 +1,5 @@
 import type { TelegramOutboxRow } from '../../db/rows/outboxes.ts';
-import { upsertSetting } from '../../db/settings-store.ts';
+import { upsertSetting } from '../../db/settings/settings-store.ts';
 import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
 import { isOfflineMode, wasInterrupted } from '../../platform/offline-mode.ts';

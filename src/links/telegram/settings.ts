@@ -1,6 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { getSettingValue, upsertSetting } from '../../db/settings-store.ts';
-import { isSettingTrue, settingOr } from '../../shop/settings/values.ts';
+import { getSettingValue, isSettingTrue, settingOr, upsertSetting } from '../../db/settings/settings-store.ts';
 
 export const TELEGRAM_SETTING_KEYS = {
   enabled: 'telegram_enabled',

@@ -1,4 +1,4 @@
-import { upsertSettings } from '../../db/settings-store.ts';
+import { upsertSettings } from '../../db/settings/settings-store.ts';
 import { isOfflineMode } from '../../platform/offline-mode.ts';
 import { hasProtectedKeyStore } from '../../platform/secure-file.ts';
 import { printLabel } from '../../print/labels/catalogue.ts';

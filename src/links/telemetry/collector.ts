@@ -1,6 +1,6 @@
 /** The maker's collector of anonymous telemetry. It knows an installation only by a random id. */
-import { ensureTelemetryAnonId } from '../../db/installation-identity.ts';
-import { isDiagnosticsTransmissionEnabled, isTelemetryEnabled } from '../../db/switches.ts';
+import { ensureTelemetryAnonId } from '../../db/settings/installation-identity.ts';
+import { isDiagnosticsTransmissionEnabled, isTelemetryEnabled } from '../../db/settings/switches.ts';
 import { getBuildIdentity } from '../../platform/build-identity.ts';
 import { envFlag, envText } from '../../platform/environment.ts';
 import { host } from '../../platform/host.ts';
@@ -39,7 +39,7 @@ export function isTelemetrySuppressed(): boolean {
 }
 
 /** True only when the collector accepted the event. Never rejects. */
-export async function postUsageEvent(event_type: UsageEventType, payload?: Fields): Promise<boolean> {
+export async function sendEventImpl(event_type: UsageEventType, payload?: Fields): Promise<boolean> {
   try {
     if (isTelemetrySuppressed() || !isTelemetryEnabled()) return false;
     const response = await post({ event_type, ...reportedRegion(), payload });

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { envText } from '../../platform/environment.ts';
 import { host } from '../../platform/host.ts';
-import { normalizeSupportedCurrencyCode } from '../../rules/currencies.ts';
 import { linuxPackageFromOsRelease } from '../../rules/linux-package.ts';
+import { normalizeSupportedCurrencyCode } from '../../rules/regional/currencies.ts';
 import { readCountryProvenance } from '../../shop/settings/country-provenance.ts';
 
 /** Each of these formats announces itself to the program that it runs. */

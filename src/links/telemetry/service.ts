@@ -1,19 +1,21 @@
-import { withDatabaseRequest } from '../../db/admission.ts';
-import { upsertTelemetryLastPing } from '../../db/installation-identity.ts';
-import { isTelemetryEnabled } from '../../db/switches.ts';
+import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
+import { upsertTelemetryLastPing } from '../../db/settings/installation-identity.ts';
+import { isTelemetryEnabled } from '../../db/settings/switches.ts';
 import { log } from '../../platform/log.ts';
+import { PendingWork } from '../../platform/pending-work.ts';
 import type { AnonymousResult } from '../../rules/diagnostics/verdicts.ts';
+import { HOUR_MS } from '../../rules/durations.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { postHogNetworkSuppressed } from './analytics/config.ts';
 import { invalidatePostHogConsentCache } from './analytics/consent.ts';
 import { runPostHogDailyChecks } from './analytics/daily-checks.ts';
 import { capturePostHogUsage } from './analytics/events.ts';
-import { isTelemetrySuppressed, NOT_SENT, postDiagnosticReport, postUsageEvent } from './collector.ts';
+import { isTelemetrySuppressed, NOT_SENT, postDiagnosticReport, sendEventImpl } from './collector.ts';
 import { isDailyPingDue } from './daily-ping.ts';
 
-const DAILY_PING_INTERVAL_MS = 60 * 60_000;
+const DAILY_PING_INTERVAL_MS = HOUR_MS;
 
-const inFlight = new Set<Promise<unknown>>();
+const inFlight = new PendingWork();
 let hourlyTimer: NodeJS.Timeout | undefined;
 /** Set from the moment a stop begins. */
 let stopped: Promise<unknown> | undefined;
@@ -40,7 +42,7 @@ export const telemetry = {
   stop(): Promise<unknown> {
     if (!stopped) {
       reset();
-      stopped = Promise.allSettled(inFlight);
+      stopped = inFlight.idle();
     }
     return stopped;
   },
@@ -53,11 +55,11 @@ export function isTelemetryDailyTimerActive(): boolean {
 /** Reports usage to the product analytics and to the collector, each under its own rules. Never rejects. */
 export async function sendEvent(eventType: 'app_launch' | 'feature_used', payload?: Fields): Promise<boolean> {
   capturePostHogUsage(eventType, payload);
-  return stopped ? false : track(postUsageEvent(eventType, payload));
+  return stopped ? false : inFlight.track(sendEventImpl(eventType, payload));
 }
 
 export async function sendAnonymousDiagnosticReport(report: Fields): Promise<AnonymousResult> {
-  return stopped ? NOT_SENT : track(postDiagnosticReport(report));
+  return stopped ? NOT_SENT : inFlight.track(postDiagnosticReport(report));
 }
 
 function reset(): void {
@@ -72,7 +74,7 @@ function isAllSuppressed(): boolean {
 
 function armDailyChecks(): void {
   const check = () =>
-    track(runDailyChecks().catch((error) => log.debug('[Mirel] telemetry send failed (non-fatal):', error)));
+    inFlight.track(runDailyChecks().catch((error) => log.debug('[Mirel] telemetry send failed (non-fatal):', error)));
   void check();
   hourlyTimer = setInterval(check, DAILY_PING_INTERVAL_MS).unref();
 }
@@ -83,13 +85,7 @@ async function runDailyChecks(): Promise<void> {
     if (stopped || !isTelemetryEnabled()) return {};
     runPostHogDailyChecks();
     // Wrapped, so that a backup does not have to wait for the network.
-    return { ping: isDailyPingDue('telemetry_last_ping_at') && postUsageEvent('daily_ping') };
+    return { ping: isDailyPingDue('telemetry_last_ping_at') && sendEventImpl('daily_ping') };
   });
   if (await ping) await withDatabaseRequest(upsertTelemetryLastPing);
-}
-
-function track<T>(operation: Promise<T>): Promise<T> {
-  const tracked = operation.finally(() => inFlight.delete(tracked));
-  inFlight.add(tracked);
-  return tracked;
 }

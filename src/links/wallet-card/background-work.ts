@@ -1,4 +1,4 @@
-import { withDatabaseRequest } from '../../db/admission.ts';
+import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { CodedError, errorCode } from '../../rules/errors.ts';
 
 const CONNECTION_REPLACED = 'ERR_WALLET_CARD_CONNECTION_REPLACED';

@@ -1,7 +1,7 @@
 import type { CustomerRow, WalletCardPhoneTombstoneRow, WalletCardSyncQueueRow } from '../../db/rows/customers.ts';
 import { JSON_LIST, sql, sqlValue } from '../../db/sql.ts';
+import { parsePhoneE164 } from '../../rules/customers/phones.ts';
 import { indexBy } from '../../rules/lists.ts';
-import { parsePhoneE164 } from '../../rules/phones.ts';
 import { requireCustomerCode } from '../../shop/customers/card-numbers.ts';
 import { parseStorePhone } from '../../shop/customers/records.ts';
 import { getStampBalances } from '../../shop/customers/stamps/balances.ts';

@@ -2,7 +2,7 @@
 import { withTxn } from '../../db/connection.ts';
 import { sql, sqlValue } from '../../db/sql.ts';
 import { log } from '../../platform/log.ts';
-import { hasDateForm } from '../../rules/birthdays.ts';
+import { hasDateForm } from '../../rules/business-date.ts';
 import { findCustomer, parseStorePhone } from '../../shop/customers/records.ts';
 import type { WalletCardIssuer } from '../../shop/customers/signup/card-reply.ts';
 import type { Member } from '../../shop/customers/signup/enrolment.ts';

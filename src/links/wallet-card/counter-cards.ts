@@ -4,9 +4,9 @@ import type { CustomerRow, WalletCardUnlinkedRow } from '../../db/rows/customers
 import { one, sql, sqlValue, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
-import { hasDateForm } from '../../rules/birthdays.ts';
+import { hasDateForm } from '../../rules/business-date.ts';
+import type { ParsedPhone } from '../../rules/customers/phones.ts';
 import { type Fields, fieldsOf, isFiniteNumber, toText, trimmedText } from '../../rules/fields.ts';
-import type { ParsedPhone } from '../../rules/phones.ts';
 import { ensureCustomerCode } from '../../shop/customers/card-numbers.ts';
 import { findCustomerByPhone, parseStorePhone } from '../../shop/customers/records.ts';
 import { createOrReactivateCustomer } from '../../shop/customers/signup/enrolment.ts';

@@ -2,10 +2,10 @@
 
 import type { WalletCardSyncQueueRow } from '../../db/rows/customers.ts';
 import { one, sql } from '../../db/sql.ts';
-import { DAY_MS } from '../../rules/business-date.ts';
+import { backoffMs } from '../../rules/backoff.ts';
+import { DAY_MS, MINUTE_MS } from '../../rules/durations.ts';
 
-const FIRST_BACKOFF_MS = 30_000;
-const MAX_BACKOFF_MS = 30 * 60_000;
+const BACKOFF = { firstMs: 30_000, maxMs: 30 * MINUTE_MS };
 const INVALID_PHONE_RETRY_MS = 7 * DAY_MS;
 
 /** A row that was queued again since it was read has a higher `rev`, and stays due whatever became of the push. */
@@ -57,11 +57,7 @@ export function setAsideInvalidPhone(row: WalletCardSyncQueueRow): void {
 
 export function backOff(row: WalletCardSyncQueueRow, code: string): void {
   const attempts = row.attempts + 1;
-  postpone({ ...row, attempts, next_attempt_at: isoTime(backoffMs(attempts)), last_error: code });
-}
-
-function backoffMs(failures: number): number {
-  return Math.min(FIRST_BACKOFF_MS * 2 ** (failures - 1), MAX_BACKOFF_MS);
+  postpone({ ...row, attempts, next_attempt_at: isoTime(backoffMs(BACKOFF, attempts)), last_error: code });
 }
 
 function postpone(row: WalletCardSyncQueueRow): void {

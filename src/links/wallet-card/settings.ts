@@ -1,5 +1,5 @@
 import { bumpSettingsRevision } from '../../db/connection.ts';
-import { getSettingValue, upsertSetting, upsertSettings } from '../../db/settings-store.ts';
+import { getSettingValue, upsertSetting, upsertSettings } from '../../db/settings/settings-store.ts';
 import { JSON_LIST, sql } from '../../db/sql.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';

@@ -1,6 +1,7 @@
-import { isDatabaseMaintenanceActive } from '../../db/admission.ts';
 import { isDatabaseAccessClosed } from '../../db/connection.ts';
+import { isDatabaseMaintenanceActive } from '../../db/maintenance/admission.ts';
 import { log } from '../../platform/log.ts';
+import { HOUR_MS } from '../../rules/durations.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { beginWork, type DatabaseStep, isAbandoned } from './background-work.ts';
 import { BATCH_SIZE, runWalletCardSync } from './balance-push.ts';
@@ -9,7 +10,7 @@ import { queueAllWalletCardCustomers } from './queue.ts';
 import { walletCardConfig, writeState } from './settings.ts';
 
 const SWEEP_INTERVAL_MS = 15_000;
-const FULL_REQUEUE_MS = 3_600_000;
+const FULL_REQUEUE_MS = HOUR_MS;
 const MAX_BATCHES_PER_RUN = 10;
 
 let inFlight: Promise<void> | undefined;

@@ -13,21 +13,10 @@ import {
   type WASocket,
 } from 'baileys';
 import { errorCode } from '../../rules/errors.ts';
-import { isOneOf } from '../../rules/fields.ts';
+import { silenceCipherSecrets } from './cipher-console.ts';
 import type { ClientLibrary, Socket } from './client.ts';
 
-/** The library's cipher prints whole sessions after these words, private keys included, and has no switch for it. */
-const SESSION_DUMPS = [
-  'Closing session:',
-  'Opening session:',
-  'Removing old closed session:',
-  'Session already closed',
-];
-
-for (const level of ['info', 'warn'] as const) {
-  const write = console[level];
-  console[level] = (...parts: unknown[]) => (isOneOf(SESSION_DUMPS, parts[0]) ? undefined : write(...parts));
-}
+silenceCipherSecrets();
 
 /** `endpoint` replaces WhatsApp's own address. */
 export function baileysLibrary(endpoint: Partial<Pick<SocketConfig, 'waWebSocketUrl'>> = {}): ClientLibrary {

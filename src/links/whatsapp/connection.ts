@@ -1,5 +1,5 @@
 /** Keeps one socket open: starts it, follows its state, and reconnects it unless WhatsApp has ended the link. */
-import { upsertSetting } from '../../db/settings-store.ts';
+import { upsertSetting } from '../../db/settings/settings-store.ts';
 import { envFlag } from '../../platform/environment.ts';
 import { isOfflineMode } from '../../platform/offline-mode.ts';
 import { maskPhone, sanitizeLogText } from '../../rules/whatsapp/log-text.ts';
@@ -19,7 +19,7 @@ const LOGGED_OUT_STATUS = 401;
 
 const logger = makeClientLibraryLogger();
 
-let latestAttemptId = 0;
+let whatsappStartAttempt = 0;
 let runningStart: { attemptId: number; signal: AbortSignal; task: Promise<void> } | undefined;
 
 /** One start at a time: a second request shares it, and one that follows a cancelled start waits for that to settle. */
@@ -36,7 +36,7 @@ export async function startSocket(requestSignal?: AbortSignal): Promise<void> {
   if (!isMessagingOn() || requestSignal?.aborted) return;
   if (service.socket) return logSkipped('socket_exists');
 
-  const attemptId = ++latestAttemptId;
+  const attemptId = ++whatsappStartAttempt;
   const { signal } = service.cancellation;
   service.state = 'connecting';
   const task = whenStartSettled()
@@ -58,9 +58,9 @@ function logSkipped(reason: string): void {
 
 async function attemptStart(attemptId: number, signal: AbortSignal): Promise<void> {
   try {
-    await timed('socket_start_result', { attemptId }, () => openSocket(attemptId, signal));
+    await timed('socket_start_result', { attemptId }, () => startSocketImpl(attemptId, signal));
   } catch (error) {
-    if (attemptId === latestAttemptId) {
+    if (attemptId === whatsappStartAttempt) {
       dropSocket()?.end();
       service.state = 'disconnected';
       if (!isCancelled(signal) && !isOfflineMode())
@@ -71,8 +71,9 @@ async function attemptStart(attemptId: number, signal: AbortSignal): Promise<voi
 }
 
 /** A start that is overtaken or cancelled just stops: whoever did that has set the state. */
-async function openSocket(attemptId: number, signal: AbortSignal): Promise<void> {
-  const isObsolete = () => attemptId !== latestAttemptId || !service.enabled || isCancelled(signal) || isOfflineMode();
+async function startSocketImpl(attemptId: number, signal: AbortSignal): Promise<void> {
+  const isObsolete = () =>
+    attemptId !== whatsappStartAttempt || !service.enabled || isCancelled(signal) || isOfflineMode();
   const runSocketPhase = <T>(phase: string, operation: () => T | Promise<T>) =>
     timed('socket_phase', { attemptId, phase }, operation);
 

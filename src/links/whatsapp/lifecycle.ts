@@ -1,7 +1,6 @@
 /** Start-up, the pause for offline mode, and the shutdown. None of them unpairs the till. */
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue, isSettingTrue } from '../../db/settings/settings-store.ts';
 import { maskPhone } from '../../rules/whatsapp/log-text.ts';
-import { isSettingTrue } from '../../shop/settings/values.ts';
 import { ensureAutomationTimer } from './automation/timer.ts';
 import { startSocket } from './connection.ts';
 import { hasCredentials, readLinkedPhone } from './credentials.ts';
@@ -11,7 +10,7 @@ import { dropSocket, service, stopTimers } from './state.ts';
 import { ignore, waitForWhatsAppWork } from './work.ts';
 
 let startupSweepDone = false;
-let shutdownTask: Promise<void> | undefined;
+let whatsappShutdownPromise: Promise<void> | undefined;
 
 /** Runs at the start, and again whenever offline mode is switched off. */
 export function initFromDb(): void {
@@ -55,6 +54,6 @@ export function requestShutdown(): void {
 /** Completes when all work has settled, so that the database may close; fails when that takes too long. */
 export function shutdown(): Promise<void> {
   requestShutdown();
-  shutdownTask ??= waitForWhatsAppWork().then(() => void dropSocket());
-  return shutdownTask;
+  whatsappShutdownPromise ??= waitForWhatsAppWork().then(() => void dropSocket());
+  return whatsappShutdownPromise;
 }

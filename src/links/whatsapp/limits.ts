@@ -1,7 +1,9 @@
 /** How often and when a number may be written to. WhatsApp bans a linked device that behaves like a machine. */
 import { one, sqlValue } from '../../db/sql.ts';
+import { ago } from '../../db/timestamps.ts';
 import { envFlag } from '../../platform/environment.ts';
 import { wallTimeAt } from '../../rules/business-date.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../rules/durations.ts';
 import { isOneOf } from '../../rules/fields.ts';
 import type { WhatsAppSafety } from '../../rules/whatsapp/automation-config.ts';
 import { isTimeWithinQuietHours, nextTimeOfDay } from '../../rules/whatsapp/quiet-hours.ts';
@@ -10,7 +12,7 @@ import { isReportMessageKind, REPORT_MESSAGE_KINDS } from './messages.ts';
 import { refusal, type SendFailure, type WhatsAppSendRequest } from './send-request.ts';
 import { getAutomationConfig } from './settings.ts';
 import { type RecentBody, service, setBounded, setLastError, setTimer } from './state.ts';
-import { after, ago, DAY_MS, HOUR_MS, MINUTE_MS, randomBetween } from './timing.ts';
+import { after, randomBetween } from './timing.ts';
 
 const RATE_LIMIT_MAX_PER_HOUR = 4;
 const RATE_LIMIT_MIN_GAP_MS = 30_000;

@@ -1,7 +1,7 @@
 /** The owner's commands: switching messaging on and off, and linking and unlinking the account. */
 import { now } from '../../db/timestamps.ts';
 import { isOfflineMode } from '../../platform/offline-mode.ts';
-import { stripPhoneDigits } from '../../rules/phones.ts';
+import { stripPhoneDigits } from '../../rules/customers/phones.ts';
 import { saveSettings } from '../../shop/settings/values.ts';
 import { ensureAutomationTimer } from './automation/timer.ts';
 import { startSocket, whenStartSettled } from './connection.ts';

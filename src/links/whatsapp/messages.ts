@@ -1,9 +1,10 @@
 /** The message table: a row is a message's history, its delivery status and the ground of every limit. */
 import type { WhatsappMessageRow } from '../../db/rows/outboxes.ts';
 import { insertRow, sql, sqlValue, updateRow } from '../../db/sql.ts';
+import { ensureTempIndex } from '../../db/temp-index.ts';
 import { now, toDbTimestamp } from '../../db/timestamps.ts';
+import { MINUTE_MS } from '../../rules/durations.ts';
 import { isOneOf } from '../../rules/fields.ts';
-import { MINUTE_MS } from './timing.ts';
 
 export const REPORT_MESSAGE_KINDS = ['z_report', 'daily_sales_report'] as const;
 
@@ -18,6 +19,25 @@ export const ROW_STANDS = `(status != 'failed' OR error IS '${ACK_TIMEOUT_ERROR}
 
 /** In the order in which a message reaches them. */
 export const ACKNOWLEDGED_STATUSES = ['sent', 'delivered', 'read'] as const;
+
+const NOTE_EXTERNAL_ID = `WHEN NEW.external_message_id IS NOT NULL BEGIN
+  INSERT INTO whatsapp_external_ids VALUES (NEW.external_message_id, NEW.id) ON CONFLICT DO NOTHING; END`;
+
+/**
+ * Receipts also come for all that the owner writes on their own phone, and those match no row. An entry may outlive
+ * the id that it was made for, so a lookup asks the row itself too.
+ */
+const EXTERNAL_IDS = {
+  table: 'whatsapp_external_ids',
+  schema: `
+    CREATE TEMP TABLE IF NOT EXISTS whatsapp_external_ids
+      (external_id TEXT, id INTEGER, PRIMARY KEY (external_id, id)) WITHOUT ROWID;
+    CREATE TEMP TRIGGER IF NOT EXISTS whatsapp_external_ids_ai AFTER INSERT ON main.whatsapp_messages ${NOTE_EXTERNAL_ID};
+    CREATE TEMP TRIGGER IF NOT EXISTS whatsapp_external_ids_au
+      AFTER UPDATE OF external_message_id ON main.whatsapp_messages ${NOTE_EXTERNAL_ID};`,
+  fill: `INSERT INTO whatsapp_external_ids
+    SELECT external_message_id, id FROM whatsapp_messages WHERE external_message_id IS NOT NULL`,
+};
 
 /** The kind may come from a request; the table's own check refuses an unknown one. */
 type NewMessage = Pick<WhatsappMessageRow, 'phone_e164' | 'direction' | 'status' | 'body'> & {
@@ -40,11 +60,14 @@ export function findMessage(id: number, direction: WhatsappMessageRow['direction
   return sql<WhatsappMessageRow>('SELECT * FROM whatsapp_messages WHERE id = ? AND direction = ?').get(id, direction);
 }
 
-/** The column has no index, but receipts are for recent messages and the search runs backward. */
 export function findMessageByExternalId(externalId: string): WhatsappMessageRow | undefined {
+  ensureTempIndex(EXTERNAL_IDS);
   return sql<WhatsappMessageRow>(
-    'SELECT * FROM whatsapp_messages WHERE external_message_id = ? ORDER BY id DESC LIMIT 1',
-  ).get(externalId);
+    `SELECT * FROM whatsapp_messages
+     WHERE id IN (SELECT id FROM whatsapp_external_ids WHERE external_id = @externalId)
+       AND external_message_id = @externalId
+     ORDER BY id DESC LIMIT 1`,
+  ).get({ externalId });
 }
 
 /** Receipts may arrive out of order: one never lowers a row, and each vouches for the steps before it. */

@@ -1,6 +1,7 @@
 /** Reports hold the store's takings, so their messages and their recipient need more than the WhatsApp rights. */
+
+import type { PermissionId } from '../../rules/access/permissions.ts';
 import { type Fields, fieldsOf, isList } from '../../rules/fields.ts';
-import type { PermissionId } from '../../rules/permissions.ts';
 import { refuse } from '../../rules/refusal.ts';
 import {
   resolveWhatsAppRuleTrigger,

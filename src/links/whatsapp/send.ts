@@ -1,7 +1,10 @@
 /** The one way out. Sends to a number take turns; the first rule that refuses ends a send and leaves no row. */
-import { MAX_BODY_CHARS } from '../../rules/message-text.ts';
+
+import { ago } from '../../db/timestamps.ts';
+import { MINUTE_MS } from '../../rules/durations.ts';
 import { linkRefusal } from '../../rules/whatsapp/link-rule.ts';
 import { maskPhone } from '../../rules/whatsapp/log-text.ts';
+import { MAX_BODY_CHARS } from '../../rules/whatsapp/message-text.ts';
 import { findBill } from '../../shop/billing/records.ts';
 import { findOrder } from '../../shop/orders/records.ts';
 import { resolveJid } from './addresses.ts';
@@ -27,7 +30,6 @@ import {
   type WhatsAppSendResult,
 } from './send-request.ts';
 import { connectedSocket, service } from './state.ts';
-import { ago, MINUTE_MS } from './timing.ts';
 import {
   abortableDelay,
   inDatabase,
@@ -47,7 +49,7 @@ const sendLocks = new Map<string, Promise<unknown>>();
 export function sendMessage(request: WhatsAppSendRequest): Promise<WhatsAppSendResult> {
   const { phoneE164 } = request;
   const earlier = sendLocks.get(phoneE164) ?? Promise.resolve();
-  const send = trackWhatsAppWork(sendInTurn(request, earlier));
+  const send = trackWhatsAppWork(sendMessageWithLock(request, earlier));
   // A send that gives up its wait must not let the next one overtake those before it.
   const tail = Promise.allSettled([earlier, send]).then(() => {
     if (sendLocks.get(phoneE164) === tail) sendLocks.delete(phoneE164);
@@ -56,14 +58,14 @@ export function sendMessage(request: WhatsAppSendRequest): Promise<WhatsAppSendR
   return send;
 }
 
-async function sendInTurn(request: WhatsAppSendRequest, turn: Promise<unknown>): Promise<WhatsAppSendResult> {
+async function sendMessageWithLock(request: WhatsAppSendRequest, turn: Promise<unknown>): Promise<WhatsAppSendResult> {
   const phone = maskPhone(request.phoneE164);
   const startedAt = Date.now();
   const signal = workSignal(request.signal);
   logWhatsApp('info', 'send_requested', { phone });
 
   await settledOrAborted(turn, signal);
-  const result = await runPipeline(request, signal).catch((error: unknown) => {
+  const result = await sendMessageInternal(request, signal).catch((error: unknown) => {
     if (isCancelled(signal)) return SHUTTING_DOWN;
     logFailure('error', 'send_result', error, { phone, ok: false, reason: 'send_failed' });
     throw error;
@@ -73,7 +75,7 @@ async function sendInTurn(request: WhatsAppSendRequest, turn: Promise<unknown>):
   return result;
 }
 
-async function runPipeline(request: WhatsAppSendRequest, signal: AbortSignal): Promise<WhatsAppSendResult> {
+async function sendMessageInternal(request: WhatsAppSendRequest, signal: AbortSignal): Promise<WhatsAppSendResult> {
   const { phoneE164, body } = request;
   throwIfCancelled(signal);
   const unwanted = await inDatabase(() => requestRefusal(request));

@@ -1,4 +1,4 @@
-import { getSettingValue, upsertSetting } from '../../db/settings-store.ts';
+import { getSettingValue, isSettingNotFalse, upsertSetting } from '../../db/settings/settings-store.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import {
@@ -6,7 +6,7 @@ import {
   patchAutomationConfig,
   type WhatsAppAutomationConfig,
 } from '../../rules/whatsapp/automation-config.ts';
-import { isSettingNotFalse, saveSettings } from '../../shop/settings/values.ts';
+import { saveSettings } from '../../shop/settings/values.ts';
 import { forgetAutomationHolds } from './state.ts';
 
 const WHATSAPP_AUTOMATION_SETTING_KEY = 'whatsapp_automation_config';

@@ -1,5 +1,5 @@
 import { qrPrintDataUrl } from '../../platform/qr-code.ts';
-import { stripPhoneDigits } from '../../rules/phones.ts';
+import { stripPhoneDigits } from '../../rules/customers/phones.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { getSignupSettings } from '../../shop/customers/signup/settings.ts';
 import { getStatus } from './state.ts';

@@ -1,9 +1,4 @@
-import { toDbTimestamp } from '../../db/timestamps.ts';
 import { seam } from '../../platform/seam.ts';
-
-export const MINUTE_MS = 60_000;
-export const HOUR_MS = 60 * MINUTE_MS;
-export const DAY_MS = 24 * HOUR_MS;
 
 export type StopTimer = () => void;
 
@@ -31,9 +26,4 @@ export function after(ms: number, action: () => void): StopTimer {
 /** A whole number from `min` up to but not including `max`. */
 export function randomBetween(min: number, max: number): number {
   return min + Math.floor(timing.get().random() * (max - min));
-}
-
-/** The start of a window that ends now, in the stored form. */
-export function ago(ms: number): string {
-  return toDbTimestamp(Date.now() - ms);
 }

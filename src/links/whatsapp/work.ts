@@ -1,16 +1,18 @@
 /** Everything that waits goes through here, so that it can be cancelled and the shutdown can wait for it. */
+
 import {
   getActiveDatabaseRequestsCount,
   isDatabaseMaintenanceActive,
   withDatabaseRequest,
-} from '../../db/admission.ts';
+} from '../../db/maintenance/admission.ts';
+import { PendingWork } from '../../platform/pending-work.ts';
 import { SHUTDOWN_TIMEOUT_MS, withShutdownTimeout } from '../../platform/shutdown-timeout.ts';
 import { CodedError } from '../../rules/errors.ts';
 import { logFailure } from './log.ts';
 import { isWhatsAppTerminal, service } from './state.ts';
 import { after } from './timing.ts';
 
-const inFlightWhatsAppWork = new Set<Promise<unknown>>();
+const inFlightWhatsAppWork = new PendingWork();
 
 export function ignore(): void {}
 
@@ -33,10 +35,7 @@ export function throwIfCancelled(signal: AbortSignal): void {
 }
 
 export function trackWhatsAppWork<T>(operation: Promise<T>): Promise<T> {
-  const forget = () => inFlightWhatsAppWork.delete(operation);
-  inFlightWhatsAppWork.add(operation);
-  operation.then(forget, forget);
-  return operation;
+  return inFlightWhatsAppWork.track(operation);
 }
 
 /** Tracks work that nobody waits for, and logs its failure under this event. */
@@ -46,14 +45,10 @@ export function inBackground(failureEvent: string, operation: Promise<unknown>):
 
 /** Waits for the tracked work, also for what is started meanwhile. */
 export function waitForWhatsAppWork(): Promise<void> {
-  return withShutdownTimeout(drain(), 'WhatsApp', () => {
+  return withShutdownTimeout(inFlightWhatsAppWork.idle(), 'WhatsApp', () => {
     service.terminalCleanup = true;
     cancelWhatsAppSocket();
   });
-}
-
-async function drain(): Promise<void> {
-  while (inFlightWhatsAppWork.size > 0) await Promise.allSettled(inFlightWhatsAppWork);
 }
 
 /** Ending the socket is the only way to cut its calls short. An aborted request alone must never close it. */

@@ -6,8 +6,8 @@ import { localizeWhatsAppPaymentMethod } from '../../print/labels/message-method
 import { fillPlaceholders } from '../../print/labels/placeholders.ts';
 import { tenantLanguage } from '../../printers/languages.ts';
 import { fieldsOf, isList, parseJson, toNumber, toText } from '../../rules/fields.ts';
-import { MAX_BODY_CHARS, stripLinkSchemes, truncateUtf16Safe } from '../../rules/message-text.ts';
 import { type Minor, toMajor } from '../../rules/money.ts';
+import { MAX_BODY_CHARS, stripLinkSchemes, truncateUtf16Safe } from '../../rules/whatsapp/message-text.ts';
 import { closerName } from '../../shop/closing/closure-store.ts';
 import { dayProfitForClosure } from '../../shop/reports/closure-profit.ts';
 import type { DayProfit } from '../../shop/reports/day-profit.ts';

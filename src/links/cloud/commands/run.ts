@@ -5,7 +5,7 @@ import { JSON_LIST, sql } from '../../../db/sql.ts';
 import { host } from '../../../platform/host.ts';
 import { errorMessage } from '../../../rules/errors.ts';
 import { type Fields, fieldsOf, isList, isOneOf, isRecord, ownValue, toText } from '../../../rules/fields.ts';
-import { OPEN_ORDER_STATUSES } from '../../../rules/item-statuses.ts';
+import { OPEN_ORDER_STATUSES } from '../../../rules/orders/item-statuses.ts';
 import { buildOrderSnapshot, decorateOrders } from '../order-snapshots.ts';
 import { link } from '../state.ts';
 import { dashboardReport, hourlyReport, itemsReport, paymentsReport, salesReport } from './reports.ts';
@@ -36,13 +36,16 @@ export function answerCommand({ id, type, payload, correlation_id }: Fields) {
 
 function outcomeOf(type: string, payload: Fields) {
   try {
-    const command = ownValue(COMMANDS, type);
-    if (!command) throw new Error(`Unsupported command type: ${type}`);
-    const isEnvelope = payload.version === 1 && isRecord(payload.payload);
-    return { ok: true, result: command(isEnvelope ? fieldsOf(payload.payload) : payload) };
+    return { ok: true, result: runCommand(type, payload) };
   } catch (error) {
     return { ok: false, error: errorMessage(error) };
   }
+}
+
+function runCommand(type: string, payload: Fields): unknown {
+  const command = ownValue(COMMANDS, type);
+  if (!command) throw new Error(`Unsupported command type: ${type}`);
+  return command(payload.version === 1 && isRecord(payload.payload) ? payload.payload : payload);
 }
 
 function healthPayload() {

@@ -15,7 +15,7 @@ import {
 
 /** Runs the operation in its turn, signed in. */
 export function withAuthorizedClient<T>(operation: (drive: DriveClient) => Promise<T>): Promise<T> {
-  return driveQueue.run(async (signal) => operation(await getAuthorizedClient(signal)));
+  return driveQueue.queueOperation(async (signal) => operation(await getAuthorizedClient(signal)));
 }
 
 /** The gate of every Drive operation: it refuses unless every binding of the stored tokens still holds. */

@@ -27,7 +27,7 @@ export async function connect(request: ConnectRequest): Promise<void> {
   if (request.signal?.aborted) throw createDriveShutdownError('Google Drive connection');
   if (isOfflineMode()) fail('offline');
   const isRecovery = replacementBoundary.restoreInvalidationCleanupPending;
-  await driveQueue.run(
+  await driveQueue.queueOperation(
     (turn) => connectInternal(request, isRecovery, request.signal ? AbortSignal.any([turn, request.signal]) : turn),
     { allowDuringRestore: isRecovery },
   );

@@ -1,4 +1,5 @@
 import { fieldsOf } from '../../../rules/fields.ts';
+import { GOOGLE_DRIVE_PRIVATE_SETTING_KEYS } from '../../../rules/setting-keys.ts';
 import { clearRestoreJobResult } from '../backups/job-record.ts';
 import { readPendingUpload } from '../backups/pending-upload.ts';
 import { removeStagingFile } from '../backups/staging.ts';
@@ -11,34 +12,20 @@ import { deleteTokens, forgetTokenReadIssue, readTokenEnvelope, tokenReadIssue }
 
 const REVOCATION_TIMEOUT_MS = 8000;
 
-/** The account's subject, its folders and the preferences stay, so that the same owner finds their backups again. */
-const CLEARED_KEYS = [
-  'google_drive_account_email',
-  'google_drive_last_backup_at',
-  'google_drive_last_backup_status',
-  'google_drive_last_automatic_backup_at',
-  'google_drive_last_attempt_at',
-  'google_drive_last_success_at',
-  'google_drive_last_success_kind',
-  'google_drive_next_retry_at',
-  'google_drive_retention_status',
-  'google_drive_retention_retry_count',
-  'google_drive_last_error_code',
-  'google_drive_pending_upload',
-  'google_drive_job',
-  'google_drive_revoke_cleanup_pending',
-  'google_drive_menu_folder_id',
-  'google_drive_menu_file_id',
-  'google_drive_menu_sharing_enabled',
-  'google_drive_menu_source',
-  'google_drive_menu_updated_at',
-  'google_drive_menu_file_name',
-  'google_drive_menu_web_view_link',
+/** The account's subject and its folders stay, so that the same owner finds their backups again. */
+const KEPT_KEYS = [
+  'google_drive_account_subject',
+  'google_drive_destination_folder_id',
+  'google_drive_destination_folder_name',
+  'google_drive_folder_id',
+  'google_drive_owned_destinations',
 ];
+
+const CLEARED_KEYS = GOOGLE_DRIVE_PRIVATE_SETTING_KEYS.filter((key) => !KEPT_KEYS.includes(key));
 
 /** Withdraws the grant at Google and only then forgets it here. Nothing on Drive is touched. */
 export function disconnect(): Promise<void> {
-  return driveQueue.run(revokeAndClear, { allowDuringStop: true });
+  return driveQueue.queueOperation(revokeAndClear, { allowDuringStop: true });
 }
 
 async function revokeAndClear(signal: AbortSignal): Promise<void> {

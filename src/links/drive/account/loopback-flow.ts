@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { secretsMatch } from '../../../platform/digest.ts';
 import { host } from '../../../platform/host.ts';
 import { isSafeExternalUrl } from '../../../rules/allowed-urls.ts';
+import { MINUTE_MS } from '../../../rules/durations.ts';
 import { createDriveShutdownError, DriveError } from '../errors.ts';
 import { AUTHORIZATION_PATH, type OAuthClient } from '../google/client.ts';
 import { googleEndpoints } from '../google/endpoints.ts';
@@ -11,7 +12,7 @@ import { googleEndpoints } from '../google/endpoints.ts';
 const DRIVE_FILE_SCOPE = 'https://www.googleapis.com/auth/drive.file';
 const LOOPBACK = '127.0.0.1';
 const CALLBACK_PATH = '/oauth2callback';
-const LOOPBACK_TIMEOUT_MS = 5 * 60_000;
+const LOOPBACK_TIMEOUT_MS = 5 * MINUTE_MS;
 
 const CONNECTED = 'Google Drive connected. Close this window and return to Harbrin.';
 const NOT_CONNECTED = 'Google Drive connection failed. Close this window and return to Harbrin.';

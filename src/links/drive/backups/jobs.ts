@@ -82,7 +82,7 @@ function startJob(
   const jobId = randomUUID();
   writeJob({ id: jobId, ...subject, state: 'queued' });
   driveQueue
-    .run((signal) => run(signal, jobId), { jobId })
+    .queueOperation((signal) => run(signal, jobId), { jobId })
     .catch((error) => ignoringFailure(() => finalizeQueuedJob(jobId, error)));
 }
 

@@ -1,10 +1,11 @@
+import { HOUR_MS, MINUTE_MS } from '../../../rules/durations.ts';
 import { fieldsOf, isOneOf, parseJson } from '../../../rules/fields.ts';
 import type { DriveErrorCode } from '../errors.ts';
 import { safeId, store, stored } from '../settings.ts';
 import { BACKUP_KINDS, type BackupKind } from './job-record.ts';
 
-const BACKUP_RETRY_BASE_MS = 5 * 60_000;
-const BACKUP_RETRY_MAX_MS = 60 * 60_000;
+const BACKUP_RETRY_BASE_MS = 5 * MINUTE_MS;
+const BACKUP_RETRY_MAX_MS = HOUR_MS;
 
 /** Trying again cannot cure these: the upload waits for the owner. */
 export const PAUSING_CODES = [

@@ -1,4 +1,9 @@
-import { type BackupCursor, type BackupPageOptions, decodeBackupCursor } from '../../../backup/files/pagination.ts';
+import {
+  type BackupCursor,
+  type BackupPageOptions,
+  decodeBackupCursor,
+  newestFirst,
+} from '../../../backup/files/pagination.ts';
 import { getCurrentSchemaVersion } from '../../../db/connection.ts';
 import { host } from '../../../platform/host.ts';
 import { encodeBackupCursor } from '../../../rules/backup-names.ts';
@@ -34,7 +39,7 @@ export interface RemoteBackup {
 /** This installation's backups in all its folders, newest first. Every page asks Drive afresh. */
 export async function listRemoteBackupsPage({ limit, cursor }: BackupPageOptions) {
   const after = cursor === undefined ? undefined : decodeBackupCursor(cursor);
-  const all = await driveQueue.run(listRemoteBackups);
+  const all = await driveQueue.queueOperation(listRemoteBackups);
   const rest = all
     .filter((backup) => !after || newestFirst(after, placeOf(backup)) < 0)
     .sort((one, other) => newestFirst(placeOf(one), placeOf(other)));
@@ -70,11 +75,6 @@ export function toRemoteBackup(file: DriveItem): RemoteBackup | undefined {
 
 export function createdAtOf(file: DriveItem): string {
   return file.createdTime || appProperties(file).mirel_backup_created_at || '';
-}
-
-export function newestFirst(one: BackupCursor, other: BackupCursor): number {
-  const descending = (left: string, right: string) => Number(left < right) - Number(left > right);
-  return descending(one.createdAt, other.createdAt) || descending(one.id, other.id);
 }
 
 /** 1 when the left is newer, -1 when it is older, and NaN when the two cannot be compared. */

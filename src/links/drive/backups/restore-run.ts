@@ -1,8 +1,8 @@
 import { replacementBoundary } from '../../../backup/boundary/boundary.ts';
 import { clearAuthenticationCaches } from '../../../backup/boundary/replacement.ts';
 import { restoreBackup } from '../../../backup/restore/restore.ts';
-import { withDatabaseMaintenanceLock } from '../../../db/admission.ts';
 import { getCurrentSchemaVersion } from '../../../db/connection.ts';
+import { withDatabaseMaintenanceLock } from '../../../db/maintenance/admission.ts';
 import { now } from '../../../db/timestamps.ts';
 import { log } from '../../../platform/log.ts';
 import { getAuthorizedClient } from '../account/authorization.ts';

@@ -1,4 +1,6 @@
-import type { BackupCursor } from '../../../backup/files/pagination.ts';
+import { type BackupCursor, newestFirst } from '../../../backup/files/pagination.ts';
+import { backoffMs } from '../../../rules/backoff.ts';
+import { HOUR_MS, MINUTE_MS } from '../../../rules/durations.ts';
 import { getAuthorizedClient } from '../account/authorization.ts';
 import { classifyDriveError, DriveError, isMissingDestinationError } from '../errors.ts';
 import type { DriveClient } from '../google/client.ts';
@@ -7,10 +9,10 @@ import { retentionFromSettings } from '../preferences.ts';
 import { driveQueue } from '../queue.ts';
 import { readOwnedDestinations, safeId, store, stored } from '../settings.ts';
 import { readJob, writeJob } from './job-record.ts';
-import { createdAtOf, newestFirst } from './remote-backups.ts';
+import { createdAtOf } from './remote-backups.ts';
 
-const RETENTION_RETRY_BASE_MS = 5 * 60_000;
-const RETENTION_RETRY_MAX_MS = 60 * 60_000;
+const RETENTION_RETRY_BASE_MS = 5 * MINUTE_MS;
+const RETENTION_RETRY_MAX_MS = HOUR_MS;
 
 /** These would meet every other file and folder too. */
 const ENDING_CODES = ['reauth_required', 'permission_denied', 'cancelled'];
@@ -27,7 +29,7 @@ export function isRetentionPending(): boolean {
 }
 
 export function retryPendingRetention(): Promise<void> {
-  return driveQueue.run(async (signal) => {
+  return driveQueue.queueOperation(async (signal) => {
     await recordingOutcome(async () => applyRetention(await getAuthorizedClient(signal)));
     const job = readJob();
     if (job?.state === 'retention_pending' && !isRetentionPending()) {
@@ -56,7 +58,7 @@ async function recordingOutcome(retention: () => Promise<void>): Promise<void> {
 function scheduleRetentionRetry(): void {
   const count = Number(stored('google_drive_retention_retry_count'));
   const earlier = Number.isInteger(count) && count > 0 ? count : 0;
-  const wait = Math.min(RETENTION_RETRY_MAX_MS, RETENTION_RETRY_BASE_MS * 2 ** earlier);
+  const wait = backoffMs({ firstMs: RETENTION_RETRY_BASE_MS, maxMs: RETENTION_RETRY_MAX_MS }, earlier + 1);
   store({
     ...RETENTION_OWED,
     google_drive_retention_retry_count: earlier + 1,

@@ -1,5 +1,6 @@
 import { replacementBoundary } from '../../../backup/boundary/boundary.ts';
 import { isOfflineMode } from '../../../platform/offline-mode.ts';
+import { DAY_MS } from '../../../rules/durations.ts';
 import { isOneOf } from '../../../rules/fields.ts';
 import { isGoogleDriveConfigured } from '../account/prerequisites.ts';
 import { readTokenEnvelope, tokenReadIssue } from '../account/token-store.ts';
@@ -11,7 +12,6 @@ import type { BackupKind } from './job-record.ts';
 import { isTime, PAUSING_CODES, type PendingUpload, readPendingUpload, storePendingUpload } from './pending-upload.ts';
 import { isRetentionPending, retryPendingRetention } from './retention.ts';
 
-const DAY_MS = 24 * 60 * 60_000;
 const WEEK_MS = 7 * DAY_MS;
 
 /** Does the one thing that is owed first: a pending upload, a pending retention, or a backup that is due. */
@@ -48,7 +48,7 @@ async function retryUpload(pending: PendingUpload): Promise<void> {
 }
 
 function backupNow(kind: BackupKind): Promise<void> {
-  return driveQueue.run((signal) => runBackup(signal, kind));
+  return driveQueue.queueOperation((signal) => runBackup(signal, kind));
 }
 
 function isAhead(time: string): boolean {

@@ -5,6 +5,7 @@ import { createBackup } from '../../../backup/files/create.ts';
 import { getBackupMetadata } from '../../../backup/files/stamp.ts';
 import { companionsOf, isRegularFile, pathEntryExists } from '../../../db/replacement/files.ts';
 import { boundedSignal } from '../../../platform/outbound-http.ts';
+import { MINUTE_MS } from '../../../rules/durations.ts';
 import { createDriveShutdownError, fail } from '../errors.ts';
 import { driveQueue } from '../queue.ts';
 import { currentDestinationId, safeId } from '../settings.ts';
@@ -12,7 +13,7 @@ import type { BackupKind } from './job-record.ts';
 import { type PendingUpload, storePendingUpload } from './pending-upload.ts';
 import { hashFile, isStagingFile, newStagingPath, removeStagingFile, stagingFolder } from './staging.ts';
 
-const GOOGLE_DRIVE_SNAPSHOT_TIMEOUT_MS = 30 * 60_000;
+const GOOGLE_DRIVE_SNAPSHOT_TIMEOUT_MS = 30 * MINUTE_MS;
 
 /** Copies the live database into the staging folder and records it as pending. A failure leaves neither. */
 export async function takeSnapshot(kind: BackupKind, signal: AbortSignal): Promise<PendingUpload> {

@@ -6,12 +6,13 @@ import { ignoringFailure } from '../../../backup/failures.ts';
 import { companionsOf, isRegularFile, listFolder, pathEntryExists } from '../../../db/replacement/files.ts';
 import { host } from '../../../platform/host.ts';
 import { SHUTDOWN_TIMEOUT_MS } from '../../../platform/shutdown-timeout.ts';
+import { DAY_MS } from '../../../rules/durations.ts';
 import { readPendingUpload } from './pending-upload.ts';
 
 /** The private folder in which snapshots wait for their upload, and downloads for their checks. */
 
 const STAGING_CLEANUP_RETRY_MS = 50;
-const ABANDONED_AFTER_MS = 24 * 60 * 60_000;
+const ABANDONED_AFTER_MS = DAY_MS;
 
 type Direction = 'upload' | 'download';
 

@@ -90,7 +90,10 @@ async function findMatchingUploads(drive: DriveClient, pending: PendingUpload): 
 }
 
 function onlyMatch(drive: DriveClient, [file, another]: DriveItem[], pending: PendingUpload): string | undefined {
-  if (!file || another || !safeId(file.id)) return undefined;
+  return file && !another && safeId(file.id) && remoteMatchesSnapshot(drive, file, pending) ? file.id : undefined;
+}
+
+function remoteMatchesSnapshot(drive: DriveClient, file: DriveItem, pending: PendingUpload): boolean {
   const hasSameSize = !file.size || file.size === String(pending.byte_count);
-  return hasSameSize && holdsProperties(file, identifyingProperties(drive, pending)) ? file.id : undefined;
+  return hasSameSize && holdsProperties(file, identifyingProperties(drive, pending));
 }

@@ -47,7 +47,7 @@ export async function publishQrMenuPdf(pdf: Buffer, source: (typeof MENU_SOURCES
 }
 
 export function setQrMenuSharing(enabled: boolean): Promise<void> {
-  return driveQueue.run(async (signal) => {
+  return driveQueue.queueOperation(async (signal) => {
     const fileId = stored('google_drive_menu_file_id');
     if (!safeId(fileId)) fail('menu_not_published');
     const drive = await getAuthorizedClient(signal);

@@ -1,4 +1,4 @@
-import { getSettingValue, upsertSetting } from '../../../db/settings-store.ts';
+import { getSettingValue, upsertSetting } from '../../../db/settings/settings-store.ts';
 import { log } from '../../../platform/log.ts';
 import { errorMessage } from '../../../rules/errors.ts';
 import { fieldsOf } from '../../../rules/fields.ts';

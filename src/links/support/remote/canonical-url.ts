@@ -1,3 +1,5 @@
+import { withoutTrailingSlashes } from '../../../rules/allowed-urls.ts';
+
 const MAX_URL_LENGTH = 4096;
 const PLACEHOLDER_ORIGIN = 'http://support.invalid';
 
@@ -24,7 +26,7 @@ export function canonicalSupportUrl(url: unknown): CanonicalUrl | null {
     if (DOT_SEGMENT.test(path) || BACKSLASH_OR_CONTROL.test(path)) return null;
     const parsed = new URL(url, PLACEHOLDER_ORIGIN);
     if (parsed.origin !== PLACEHOLDER_ORIGIN || parsed.pathname !== rawPath) return null;
-    return { pathname: path.toLowerCase().replace(/\/+$/, '') || '/', forward: parsed.pathname + parsed.search };
+    return { pathname: withoutTrailingSlashes(path.toLowerCase()) || '/', forward: parsed.pathname + parsed.search };
   } catch {
     return null;
   }

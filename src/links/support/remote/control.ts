@@ -1,7 +1,8 @@
+import { settingOr } from '../../../db/settings/settings-store.ts';
 import { isOfflineMode } from '../../../platform/offline-mode.ts';
-import { fieldsOf, parseJson, toText } from '../../../rules/fields.ts';
+import { readAnswerFields } from '../../../platform/outbound-http.ts';
+import { toText } from '../../../rules/fields.ts';
 import { refuse } from '../../../rules/refusal.ts';
-import { settingOr } from '../../../shop/settings/values.ts';
 import { resolveRemoteChannel } from '../channels.ts';
 import { newDeviceKey } from '../device-key.ts';
 import { postJson } from '../post-json.ts';
@@ -65,7 +66,7 @@ export async function pairWithCode(typed: unknown) {
   const response = await postJson(`${channel.base}/api/support-remote/pair`, offer, {
     timeoutMs: PAIRING_TIMEOUT_MS,
   }).catch(() => failPairing('network'));
-  const answer = fieldsOf(parseJson(await response.text().catch(() => '')));
+  const answer = await readAnswerFields(response);
   if (response.status === 400 || response.status === 404) failPairing('bad_code');
   if (response.status !== 200) failPairing('refused');
 

@@ -2,12 +2,13 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import { secretsMatch } from '../../../platform/digest.ts';
 import { log } from '../../../platform/log.ts';
+import { HOUR_MS } from '../../../rules/durations.ts';
 import { fieldsOf, toText } from '../../../rules/fields.ts';
 import { findFirstActiveOwner } from '../../../shop/identity/accounts.ts';
 import { signSessionToken } from '../../../shop/identity/session-tokens.ts';
 import { remoteAccessEnabled } from './access.ts';
 
-const MAX_SESSION_MS = 2 * 60 * 60_000;
+const MAX_SESSION_MS = 2 * HOUR_MS;
 const MAX_STAFF_LENGTH = 60;
 
 const SUPPORT_SESSION_HEADER = 'x-pellic-support-session';

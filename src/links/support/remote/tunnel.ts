@@ -1,11 +1,13 @@
 import { WebSocket } from 'ws';
 import { isDatabaseAccessClosed, isDatabaseOpen } from '../../../db/connection.ts';
+import { settingOr } from '../../../db/settings/settings-store.ts';
 import { envText } from '../../../platform/environment.ts';
 import { log } from '../../../platform/log.ts';
 import { isOfflineMode } from '../../../platform/offline-mode.ts';
+import { backoffMs } from '../../../rules/backoff.ts';
+import { MINUTE_MS } from '../../../rules/durations.ts';
 import { errorMessage } from '../../../rules/errors.ts';
 import { type Fields, fieldsOf, parseJson, toText } from '../../../rules/fields.ts';
-import { settingOr } from '../../../shop/settings/values.ts';
 import { resolveRemoteChannel, webSocketUrl } from '../channels.ts';
 import { deviceHeaders } from '../device-key.ts';
 import { readDevice, remoteAccessEnabled, writeDevice } from './access.ts';
@@ -16,7 +18,7 @@ import { closeSupportSession, openSupportSession, pruneSupportSessions } from '.
 const FIRST_CONNECT_MS = 3000;
 const RESTART_DELAY_MS = 200;
 const RECONNECT_MIN_MS = 5000;
-const RECONNECT_MAX_MS = 5 * 60_000;
+const RECONNECT_MAX_MS = 5 * MINUTE_MS;
 const HANDSHAKE_TIMEOUT_MS = 15_000;
 const GRACEFUL_CLOSE_MS = 3000;
 const PRUNE_MS = 30_000;
@@ -35,7 +37,7 @@ class SupportRemoteClient {
   #retryTimer?: NodeJS.Timeout;
   /** Set exactly while the client is running. */
   #pruneTimer?: NodeJS.Timeout;
-  #retryMs = RECONNECT_MIN_MS;
+  #failures = 0;
   #lastError: string | null = null;
 
   readonly #send: SendFrame = (frame) =>
@@ -75,7 +77,7 @@ class SupportRemoteClient {
     } else {
       socket?.terminate();
     }
-    this.#retryMs = RECONNECT_MIN_MS;
+    this.#failures = 0;
     this.#scheduleConnect(RESTART_DELAY_MS);
   }
 
@@ -103,8 +105,8 @@ class SupportRemoteClient {
 
   #retryLater(error?: string): void {
     if (error) this.#lastError = error.slice(0, MAX_ERROR_LENGTH);
-    this.#scheduleConnect(this.#retryMs);
-    this.#retryMs = Math.min(this.#retryMs * 2, RECONNECT_MAX_MS);
+    this.#failures += 1;
+    this.#scheduleConnect(backoffMs({ firstMs: RECONNECT_MIN_MS, maxMs: RECONNECT_MAX_MS }, this.#failures));
   }
 
   #connect(): void {
@@ -144,7 +146,7 @@ class SupportRemoteClient {
 
   #greet(): void {
     this.#lastError = null;
-    this.#retryMs = RECONNECT_MIN_MS;
+    this.#failures = 0;
     void this.#send({
       t: 'hello',
       name: settingOr('business_name', ''),

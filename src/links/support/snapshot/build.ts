@@ -1,8 +1,12 @@
 import { statSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { currentBusinessDate, requireTenantTimezone, tenantBusinessDayStartTime } from '../../../db/business-day.ts';
 import { getCurrentSchemaVersion } from '../../../db/connection.ts';
 import { getDbPath } from '../../../db/paths.ts';
+import {
+  currentBusinessDate,
+  requireTenantTimezone,
+  tenantBusinessDayStartTime,
+} from '../../../db/settings/business-day.ts';
 import { JSON_LIST, sql, sqlValue } from '../../../db/sql.ts';
 import { now } from '../../../db/timestamps.ts';
 import { host } from '../../../platform/host.ts';

@@ -1,8 +1,9 @@
+import { MINUTE_MS } from '../../../rules/durations.ts';
 import { isUnder } from '../path-prefixes.ts';
 import { supportSnapshotSender } from './sender.ts';
 import { readConsent, updateState } from './state.ts';
 
-const CHANGE_DELAY_MS = 2 * 60_000;
+const CHANGE_DELAY_MS = 2 * MINUTE_MS;
 const DAY_CLOSE_DELAY_MS = 20_000;
 const MAX_REASONS = 10;
 

@@ -1,5 +1,5 @@
 import { withTxn } from '../../../db/connection.ts';
-import { getSettingValue, upsertSettings } from '../../../db/settings-store.ts';
+import { getSettingValue, upsertSettings } from '../../../db/settings/settings-store.ts';
 import { now } from '../../../db/timestamps.ts';
 import { isOfflineMode } from '../../../platform/offline-mode.ts';
 import { refuse } from '../../../rules/refusal.ts';

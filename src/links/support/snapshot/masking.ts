@@ -1,4 +1,4 @@
-import { stripPhoneDigits } from '../../../rules/phones.ts';
+import { stripPhoneDigits } from '../../../rules/customers/phones.ts';
 
 const DESCRIPTION_LIMIT = 120;
 const MIN_PHONE_DIGITS = 7;

@@ -1,6 +1,6 @@
 import type { PayrollRateHistoryRow } from '../../../db/rows/payroll.ts';
 import { addCalendarDays } from '../../../rules/business-date.ts';
-import { compareIds } from '../../../rules/stock/restock.ts';
+import { compareTexts } from '../../../rules/lists.ts';
 import { businessDayWindow } from '../../../shop/drawer/business-days.ts';
 import { type BonusHistoryEntry, bonusRuleInForce } from '../../../shop/payroll/bonus-rule.ts';
 import type { PayrollShift } from '../../../shop/payroll/pay-lines.ts';
@@ -19,7 +19,7 @@ export function staffSection() {
   const rateChange = (entry: PayrollRateHistoryRow) =>
     onlyFields(entry, ['effective_from', 'shift_rate_cents', 'hourly_rate_cents', 'sales_bps']);
   return loadStaff()
-    .sort((a, b) => Number(b.is_active) - Number(a.is_active) || compareIds(a.name, b.name))
+    .sort((a, b) => Number(b.is_active) - Number(a.is_active) || compareTexts(a.name, b.name))
     .map(({ user_id, name, role, is_active, current, history }) => ({
       id: user_id,
       name,

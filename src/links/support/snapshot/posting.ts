@@ -1,4 +1,4 @@
-import { fieldsOf, parseJson } from '../../../rules/fields.ts';
+import { readAnswerFields } from '../../../platform/outbound-http.ts';
 import type { SnapshotChannel } from '../channels.ts';
 import { deviceHeaders } from '../device-key.ts';
 import { postJson } from '../post-json.ts';
@@ -19,7 +19,7 @@ export async function postToSupport(
 ): Promise<void> {
   const headers = channel.kind === 'hosted' ? channel.headers : deviceHeaders(ensureSnapshotKey());
   const response = await postJson(channel.url, body, { headers, timeoutMs: REQUEST_TIMEOUT_MS, signal });
-  const { error } = fieldsOf(parseJson(await response.text().catch(() => '')));
+  const { error } = await readAnswerFields(response);
   if (response.ok) return;
   if (channel.kind === 'desktop' && response.status === 401 && error === 'unknown device') forgetSnapshotKey();
   const detail = typeof error === 'string' && error ? `: ${error.slice(0, MAX_DETAIL_LENGTH)}` : '';

@@ -1,5 +1,7 @@
 import { log } from '../../../platform/log.ts';
 import { isOfflineMode, wasInterrupted } from '../../../platform/offline-mode.ts';
+import { backoffMs } from '../../../rules/backoff.ts';
+import { HOUR_MS, MINUTE_MS } from '../../../rules/durations.ts';
 import { errorMessage } from '../../../rules/errors.ts';
 import { BackgroundSender } from '../../background-sender.ts';
 import { resolveSnapshotChannel, type SnapshotChannel } from '../channels.ts';
@@ -8,11 +10,11 @@ import { nextAcknowledgementMark } from './closures.ts';
 import { errorCodeFor, NOT_BUILT, postToSupport } from './posting.ts';
 import { NO_FAILURE, readConsent, readState, type SupportSnapshotState, updateState } from './state.ts';
 
-const TICK_MS = 60_000;
+const TICK_MS = MINUTE_MS;
 const FIRST_RUN_MS = 30_000;
-const PERIODIC_MS = 6 * 60 * 60_000;
-const BASE_BACKOFF_MS = 60_000;
-const MAX_BACKOFF_MS = 60 * 60_000;
+const PERIODIC_MS = 6 * HOUR_MS;
+const BASE_BACKOFF_MS = MINUTE_MS;
+const MAX_BACKOFF_MS = HOUR_MS;
 const MAX_ERROR_LENGTH = 300;
 
 /** Sends snapshots while the owner consents, and the request to erase them once the owner no longer does. */
@@ -85,7 +87,7 @@ function recordFailure(message: string): void {
   const attempts = readState().attempts + 1;
   updateState(() => ({
     attempts,
-    next_attempt_at: Date.now() + Math.min(MAX_BACKOFF_MS, BASE_BACKOFF_MS * 2 ** (attempts - 1)),
+    next_attempt_at: Date.now() + backoffMs({ firstMs: BASE_BACKOFF_MS, maxMs: MAX_BACKOFF_MS }, attempts),
     last_error: message.slice(0, MAX_ERROR_LENGTH),
     last_error_code: errorCodeFor(message),
   }));

@@ -1,4 +1,4 @@
-import { getSettingValue } from '../../../db/settings-store.ts';
+import { getSettingValue } from '../../../db/settings/settings-store.ts';
 import { log } from '../../../platform/log.ts';
 import { errorMessage } from '../../../rules/errors.ts';
 import { type Fields, fieldsOf, isOneOf } from '../../../rules/fields.ts';

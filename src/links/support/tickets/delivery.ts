@@ -18,7 +18,7 @@ const CAPTION_LIMIT = 1000;
 /** Throws unless the ticket's text has arrived. Gives what kept the attachment from following it, or null. */
 export type TicketChannel = (ticket: SupportTicketPayload, stopping: AbortSignal) => Promise<string | null>;
 
-export function resolveTicketChannel(): TicketChannel | null {
+export function resolveChannel(): TicketChannel | null {
   const relay = resolveHostedRelay();
   if (relay) return (ticket, stopping) => postToRelay(relay, ticket, stopping);
   const chat = readSupportTelegramConfig();

@@ -1,6 +1,6 @@
 import { hostname } from 'node:os';
 import { getCurrentSchemaVersion } from '../../../db/connection.ts';
-import { getSettingValue } from '../../../db/settings-store.ts';
+import { getSettingValue } from '../../../db/settings/settings-store.ts';
 import { isOneOf, trimmedText } from '../../../rules/fields.ts';
 import { findAccount, findFirstActiveOwner } from '../../../shop/identity/accounts.ts';
 import type { RequestUser } from '../../../shop/identity/request-user.ts';

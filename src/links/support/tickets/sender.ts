@@ -1,23 +1,19 @@
 import type { SupportTicketOutboxRow } from '../../../db/rows/outboxes.ts';
 import { log } from '../../../platform/log.ts';
 import { isOfflineMode, wasInterrupted } from '../../../platform/offline-mode.ts';
+import { MINUTE_MS } from '../../../rules/durations.ts';
 import { BackgroundSender } from '../../background-sender.ts';
 import { redactedErrorText } from '../../telegram/errors.ts';
 import { retryAfterFailure } from '../../telegram/retries.ts';
-import { resolveTicketChannel, type TicketChannel } from './delivery.ts';
-import {
-  listDueTickets,
-  markTicketDelivered,
-  markTicketFailed,
-  reclaimInterruptedTickets,
-  setTicketStatus,
-  storeSupportTicket,
-} from './outbox.ts';
-import type { SupportTicket } from './payload.ts';
+import { resolveChannel, type TicketChannel } from './delivery.ts';
+import { storeSupportTicket, ticketRows } from './outbox.ts';
+import { type SupportTicket, supportCodeFor } from './payload.ts';
+
+const BATCH_SIZE = 10;
 
 /** Never gives a ticket up. Without a channel, tickets wait and no attempt is counted. */
 export const supportTicketSender = new BackgroundSender({
-  tickMs: 60_000,
+  tickMs: MINUTE_MS,
   firstRunMs: 0,
   flush,
   onRunFailed: (error) => log.error('[SupportTelegram] Run failed:', redactedErrorText(error)),
@@ -30,10 +26,10 @@ export function queueSupportTicket(ticket: SupportTicket) {
 }
 
 async function flush(stopping: AbortSignal): Promise<void> {
-  const channel = isOfflineMode() ? null : resolveTicketChannel();
+  const channel = isOfflineMode() ? null : resolveChannel();
   if (!channel) return;
-  reclaimInterruptedTickets();
-  for (const row of listDueTickets()) {
+  ticketRows.reclaimInterrupted();
+  for (const row of ticketRows.listDue(BATCH_SIZE)) {
     if (stopping.aborted || isOfflineMode() || (await deliver(row, channel, stopping)) === 'end') return;
   }
 }
@@ -44,20 +40,21 @@ async function deliver(
   stopping: AbortSignal,
 ): Promise<'go on' | 'end'> {
   const id = row.client_ticket_id;
-  setTicketStatus(id, 'sending');
+  ticketRows.markSending([id]);
   try {
-    markTicketDelivered(id, await send(JSON.parse(row.payload), stopping));
+    const attachmentFailure = await send(JSON.parse(row.payload), stopping);
+    ticketRows.markDelivered([id], { support_code: supportCodeFor(id), last_error: attachmentFailure });
     return 'go on';
   } catch (failure) {
     if (wasInterrupted(failure, stopping)) {
-      setTicketStatus(id, 'pending');
+      ticketRows.update([id], { status: 'pending' });
       return 'end';
     }
     const attempts = row.attempt_count + 1;
     const { dueAt, throttled } = retryAfterFailure(failure, attempts);
     // Redacted, because a ticket's status is answered before sign-in.
     const error = redactedErrorText(failure);
-    markTicketFailed(id, { attempts, dueAt, error });
+    ticketRows.markFailed(id, { attempts, dueAt, error });
     log.warn(`[SupportTelegram] Ticket delivery failed (attempt ${attempts}): ${error}`);
     return throttled ? 'end' : 'go on';
   }

@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto';
+import { parsePhoneE164 } from '../../../rules/customers/phones.ts';
 import {
   isOperationReference,
   type OperationFailure,
   serializeOperationFailure,
 } from '../../../rules/diagnostics/operation-failure.ts';
-import { type Fields, fieldsOf, isOneOf, isRecord, toText } from '../../../rules/fields.ts';
-import { parsePhoneE164 } from '../../../rules/phones.ts';
+import { clippedText, type Fields, fieldsOf, isOneOf, isRecord, toText } from '../../../rules/fields.ts';
 import { refuse } from '../../../rules/refusal.ts';
 import type { RequestUser } from '../../../shop/identity/request-user.ts';
 import { isClientTicketId, SEVERITIES, type SupportTicket } from './payload.ts';
 import { buildSystemDiagnostics, resolveCategory, type SupportProfile, supportProfile } from './profile.ts';
 
-const LOG_TAIL_MAX_BYTES = 200_000;
+export const LOG_TAIL_MAX_BYTES = 200_000;
 const MAX_LINE_LENGTH = 255;
 const MAX_MESSAGE_LENGTH = 20_000;
 const MAX_CODE_LENGTH = 64;
@@ -22,8 +22,8 @@ const INVALID_FAILURE = 'invalid operation_failure';
 
 /** Checks what a screen has sent, and completes it from the store as far as the user may know the store. */
 export function readTicket(body: Fields, user: RequestUser | undefined): SupportTicket {
-  const subject = typed(body.subject, MAX_LINE_LENGTH);
-  const message = typed(body.message, MAX_MESSAGE_LENGTH);
+  const subject = clippedText(body.subject, MAX_LINE_LENGTH);
+  const message = clippedText(body.message, MAX_MESSAGE_LENGTH);
   if (!subject || !message) refuse(400, 'subject and message are required');
 
   const failure = readOperationFailure(body);
@@ -59,8 +59,8 @@ function readOperationFailure({ operation_failure: given, correlation_id }: Fiel
 }
 
 function readContact(body: Fields, profile: SupportProfile): SupportTicket['contact'] {
-  const name = typed(body.contact_name || profile.contact_name, MAX_LINE_LENGTH);
-  const email = typed(body.contact_email || profile.contact_email, MAX_LINE_LENGTH);
+  const name = clippedText(body.contact_name || profile.contact_name, MAX_LINE_LENGTH);
+  const email = clippedText(body.contact_email || profile.contact_email, MAX_LINE_LENGTH);
   if (email && !/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) refuse(400, 'contact_email must be a valid email address');
 
   const givenPhone = toText(body.contact_phone ?? '').trim();
@@ -73,12 +73,6 @@ function readLogTail(text: unknown): string | undefined {
   return typeof text === 'string' && text.trim()
     ? Buffer.from(text).subarray(-LOG_TAIL_MAX_BYTES).toString()
     : undefined;
-}
-
-function typed(value: unknown, maxLength: number): string {
-  return toText(value ?? '')
-    .trim()
-    .slice(0, maxLength);
 }
 
 function code(value: unknown): string | undefined {

@@ -1,4 +1,4 @@
-import { isDiagnosticsTransmissionEnabled } from '../../../db/switches.ts';
+import { isDiagnosticsTransmissionEnabled } from '../../../db/settings/switches.ts';
 import { PRODUCT_ANALYTICS_LEVEL_SETTING, parseProductAnalyticsLevel } from '../../../rules/analytics/levels.ts';
 import { refuse } from '../../../rules/refusal.ts';
 import { saveSettings } from '../../../shop/settings/values.ts';

@@ -1,5 +1,5 @@
 /** Whether this process may contact PostHog at all, and which project it would report to. */
-import { getSettingValue } from '../../../db/settings-store.ts';
+import { getSettingValue } from '../../../db/settings/settings-store.ts';
 import { isOfficialReleaseBuild, readBuildPostHogSettings } from '../../../platform/build-identity.ts';
 import { envFlag, envText } from '../../../platform/environment.ts';
 import { host } from '../../../platform/host.ts';

@@ -1,5 +1,5 @@
 import { getSettingsRevision } from '../../../db/connection.ts';
-import { isDiagnosticsTransmissionEnabled } from '../../../db/switches.ts';
+import { isDiagnosticsTransmissionEnabled } from '../../../db/settings/switches.ts';
 import { envText } from '../../../platform/environment.ts';
 import type { SharingLevel } from '../../../rules/analytics/levels.ts';
 import { type PostHogConfig, postHogEnvironment, readPostHogConfig } from './config.ts';

@@ -1,16 +1,15 @@
-import { getSettingValue, upsertSetting } from '../../../db/settings-store.ts';
+import { getSettingValue, settingOr, upsertSetting } from '../../../db/settings/settings-store.ts';
 import { sqlValue } from '../../../db/sql.ts';
-import { now, parseDbTimestamp, toDbTimestamp } from '../../../db/timestamps.ts';
+import { ago, now, parseDbTimestamp } from '../../../db/timestamps.ts';
+import { HOUR_MS } from '../../../rules/durations.ts';
 import type { Fields } from '../../../rules/fields.ts';
-import { ORDER_TYPES } from '../../../rules/item-statuses.ts';
-import { settingOr } from '../../../shop/settings/values.ts';
+import { ORDER_TYPES } from '../../../rules/orders/item-statuses.ts';
 import { DAILY_PING_MIN_GAP_MS, isDailyPingDue } from '../daily-ping.ts';
 import { withAnalytics } from './client.ts';
 import { capturePostHogUsage } from './events.ts';
 import { findFirstUser } from './identity.ts';
 import { readStoreProperties } from './properties.ts';
 
-const HOUR_MS = 3_600_000;
 const RECENT_ORDERS = 'FROM orders WHERE created_at >= @since';
 
 const USAGE_COUNTS: Readonly<Record<string, string>> = {
@@ -48,7 +47,7 @@ function maybeSendPostHogDailyPing(): void {
 }
 
 function readDailyUsageSummary(): Fields {
-  const since = toDbTimestamp(Date.now() - DAILY_PING_MIN_GAP_MS);
+  const since = ago(DAILY_PING_MIN_GAP_MS);
   const counts = Object.entries(USAGE_COUNTS).flatMap(([key, query]) => {
     try {
       return [[key, sqlValue<number>(`SELECT ${query}`).get({ since })]];

@@ -1,8 +1,8 @@
 /** How much the owner shares, and under which id. */
 import { randomUUID } from 'node:crypto';
-import { getSettingValue, upsertSetting } from '../../../db/settings-store.ts';
+import { getSettingValue, isSettingTrue, upsertSetting } from '../../../db/settings/settings-store.ts';
+import { isTelemetryEnabled } from '../../../db/settings/switches.ts';
 import { sql } from '../../../db/sql.ts';
-import { isTelemetryEnabled } from '../../../db/switches.ts';
 import { sha256Hex } from '../../../platform/digest.ts';
 import {
   PRODUCT_ANALYTICS_LEVEL_SETTING,
@@ -10,7 +10,6 @@ import {
   type SharingLevel,
 } from '../../../rules/analytics/levels.ts';
 import { emailField, opaqueReference } from '../../../rules/analytics/values.ts';
-import { isSettingTrue } from '../../../shop/settings/values.ts';
 
 export interface PostHogIdentity {
   distinctId: string;

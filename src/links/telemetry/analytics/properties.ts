@@ -1,9 +1,8 @@
 /** What the register says of itself and of the store. No name, order, amount or customer is ever read here. */
-import { getSettingValue } from '../../../db/settings-store.ts';
+import { getSettingValue, isSettingTrueOrOne } from '../../../db/settings/settings-store.ts';
 import { host } from '../../../platform/host.ts';
 import { definedOnly, emailField } from '../../../rules/analytics/values.ts';
 import type { Fields } from '../../../rules/fields.ts';
-import { isSettingTrueOrOne } from '../../../shop/settings/values.ts';
 import { getInstallSource, getRunMode, reportedRegion } from '../installation.ts';
 import type { ConsentState } from './consent.ts';
 import { findFirstUser } from './identity.ts';

@@ -3,7 +3,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { BillRow } from '../../../db/rows/billing.ts';
 import { sql } from '../../../db/sql.ts';
-import { isTerminalItemStatus } from '../../../rules/item-statuses.ts';
+import { ago } from '../../../db/timestamps.ts';
+import { DAY_MS } from '../../../rules/durations.ts';
+import { isTerminalItemStatus } from '../../../rules/orders/item-statuses.ts';
 import {
   creatorTag,
   ruleOf,
@@ -20,7 +22,6 @@ import { sendMessage } from '../send.ts';
 import type { WhatsAppSendResult } from '../send-request.ts';
 import { getAutomationConfig } from '../settings.ts';
 import { isMessagingOn, service } from '../state.ts';
-import { ago, DAY_MS } from '../timing.ts';
 import { inDatabase, trackWhatsAppWork } from '../work.ts';
 import {
   buildWhatsAppTemplateContext,

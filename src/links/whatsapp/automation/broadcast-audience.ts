@@ -1,11 +1,11 @@
 /** Who gets a broadcast: only those who have written to the store, and a given text at most once a week. */
 import { sql } from '../../../db/sql.ts';
-import { toDbTimestamp } from '../../../db/timestamps.ts';
+import { ago, toDbTimestamp } from '../../../db/timestamps.ts';
+import { DAY_MS } from '../../../rules/durations.ts';
 import { type Fields, toNumber } from '../../../rules/fields.ts';
 import { LEDGER_BALANCE } from '../../../shop/customers/wallet.ts';
 import { isBlocked } from '../blocklist.ts';
 import { hasInboundMessage, hasRuleMessageToPhone } from '../messages.ts';
-import { ago, DAY_MS } from '../timing.ts';
 import { buildWhatsAppTemplateContext, renderStoreTemplate, roundLoyaltyAmount } from './context.ts';
 import { CUSTOMER_VISITS, IS_REACHABLE, phoneOf, type Recipient } from './recipients.ts';
 

@@ -1,7 +1,7 @@
 /** One template to many customers, slowly: WhatsApp bans an account that sends in bulk. */
 import { createHash } from 'node:crypto';
 import { withTxn } from '../../../db/connection.ts';
-import { getSettingValue, upsertSetting } from '../../../db/settings-store.ts';
+import { getSettingValue, upsertSetting } from '../../../db/settings/settings-store.ts';
 import { one, sqlValue } from '../../../db/sql.ts';
 import { now } from '../../../db/timestamps.ts';
 import { dayBoundsInTimezone, localDateInTimezone } from '../../../rules/business-date.ts';

@@ -2,6 +2,7 @@
 import type { CustomerRow } from '../../../db/rows/customers.ts';
 import { sql } from '../../../db/sql.ts';
 import { toDbTimestamp } from '../../../db/timestamps.ts';
+import { DAY_MS, HOUR_MS } from '../../../rules/durations.ts';
 import {
   creatorTag,
   ruleOf,
@@ -13,9 +14,8 @@ import { celebratedDates, isBirthdayGiftEligible } from '../../../rules/whatsapp
 import { getRegionalSnapshot } from '../../../shop/settings/regional.ts';
 import { logFailure } from '../log.ts';
 import { ROW_STANDS } from '../messages.ts';
-import { DAY_MS, HOUR_MS } from '../timing.ts';
 import { grantBirthdayGift, revokeBirthdayGift } from './birthday-gift.ts';
-import { CUSTOMER_VISITS, IS_REACHABLE, PAID_BILLS, type Recipient } from './recipients.ts';
+import { CUSTOMER_VISITS, IS_REACHABLE, type Recipient } from './recipients.ts';
 
 const SWEEP_MAX_FAILED_RETRIES = 3;
 const FEEDBACK_LOOK_BACK_MS = 7 * DAY_MS;
@@ -40,12 +40,20 @@ export interface Target {
 
 export type Campaign = (config: WhatsAppAutomationConfig, time: number) => Target[];
 
-/** The bills or customers that have had the rule's message since `@since`, or for which it has failed too often. */
-function dealtWith(column: 'bill_id' | 'customer_id'): string {
-  return `(SELECT ${column} FROM whatsapp_messages
-    WHERE created_by_user_id = @creator AND queued_at >= @since AND ${column} IS NOT NULL
-    GROUP BY ${column} HAVING SUM(${ROW_STANDS}) > 0 OR SUM(status = 'failed') >= ${SWEEP_MAX_FAILED_RETRIES})`;
-}
+/** Of the rule's messages about one target: one of them stands, or too many have failed. */
+const IS_DEALT_WITH = `(TOTAL(${ROW_STANDS}) > 0 OR TOTAL(status = 'failed') >= ${SWEEP_MAX_FAILED_RETRIES})`;
+
+const CUSTOMERS_DEALT_WITH = `(SELECT customer_id FROM whatsapp_messages
+  WHERE created_by_user_id = @creator AND queued_at >= @since AND customer_id IS NOT NULL
+  GROUP BY customer_id HAVING ${IS_DEALT_WITH})`;
+
+/** In two halves, so that each is read from an index and the years before cost nothing. */
+const BILLS_IN_FEEDBACK_WINDOW = `(
+  SELECT id, order_id, customer_id, paid_at FROM bills
+  WHERE payment_status = 'paid' AND paid_at BETWEEN @floor AND @due
+  UNION ALL
+  SELECT id, order_id, customer_id, created_at FROM bills
+  WHERE payment_status = 'paid' AND paid_at IS NULL AND created_at BETWEEN @floor AND @due)`;
 
 function plainOffer(config: WhatsAppAutomationConfig, trigger: Trigger): Offer {
   return { templateBody: templateBody(config, ruleOf(config, trigger).templateId) };
@@ -55,14 +63,15 @@ export const feedbackTargets: Campaign = (config, time) => {
   const { trigger, delayHours } = ruleOf(config, 'feedback_delay');
   const due = time - delayHours * HOUR_MS;
   const rows = sql<Recipient & { billId: number }>(
-    `SELECT p.id AS billId, c.id, c.phone, c.country_code FROM ${PAID_BILLS} p JOIN customers c ON c.id = p.customer_id
-     WHERE p.paid_at BETWEEN @floor AND @due AND ${MAY_BE_WRITTEN_TO} AND p.id NOT IN ${dealtWith('bill_id')}
+    `SELECT p.id AS billId, c.id, c.phone, c.country_code FROM ${BILLS_IN_FEEDBACK_WINDOW} p
+     LEFT JOIN orders o ON o.id = p.order_id CROSS JOIN customers c ON c.id = COALESCE(p.customer_id, o.customer_id)
+     WHERE ${MAY_BE_WRITTEN_TO}
+       AND NOT (SELECT ${IS_DEALT_WITH} FROM whatsapp_messages WHERE bill_id = p.id AND created_by_user_id = @creator)
      ORDER BY p.paid_at DESC, p.id DESC`,
   ).all({
     floor: toDbTimestamp(due - FEEDBACK_LOOK_BACK_MS),
     due: toDbTimestamp(due),
     creator: creatorTag(trigger),
-    since: '',
   });
   const offer = () => plainOffer(config, trigger);
   return rows.map(({ billId, ...customer }) => ({ key: `feedback:${billId}`, customer, billId, offer }));
@@ -73,7 +82,7 @@ export const winbackTargets: Campaign = (config, time) => {
   const { trigger, inactiveDays } = ruleOf(config, 'winback');
   const customers = sql<Recipient>(
     `SELECT c.id, c.phone, c.country_code FROM ${CUSTOMER_VISITS} v JOIN customers c ON c.id = v.customer_id
-     WHERE v.visits > 0 AND v.last_visit <= @since AND ${MAY_BE_WRITTEN_TO} AND c.id NOT IN ${dealtWith('customer_id')}
+     WHERE v.visits > 0 AND v.last_visit <= @since AND ${MAY_BE_WRITTEN_TO} AND c.id NOT IN ${CUSTOMERS_DEALT_WITH}
      ORDER BY v.last_visit DESC, c.id`,
   ).all({ since: toDbTimestamp(time - inactiveDays * DAY_MS), creator: creatorTag(trigger) });
   const offer = () => plainOffer(config, trigger);
@@ -85,7 +94,7 @@ export const birthdayTargets: Campaign = (config, time) => {
   const { timezone } = getRegionalSnapshot();
   const customers = sql<CustomerRow & { celebrated: string }>(
     `SELECT c.*, day.value AS celebrated FROM customers c JOIN json_each(@dates) day ON day.key = substr(c.birthday, 6, 5)
-     WHERE ${MAY_BE_WRITTEN_TO} AND c.id NOT IN ${dealtWith('customer_id')} ORDER BY c.id`,
+     WHERE ${MAY_BE_WRITTEN_TO} AND c.id NOT IN ${CUSTOMERS_DEALT_WITH} ORDER BY c.id`,
   ).all({
     dates: JSON.stringify(Object.fromEntries(celebratedDates(time, timezone))),
     since: toDbTimestamp(time - BIRTHDAY_REPEAT_WINDOW_MS),

@@ -1,17 +1,17 @@
 /** The values of the placeholders for a bill, a customer or both. Money and dates are text; counts stay numbers. */
 import type { BillRow } from '../../../db/rows/billing.ts';
-import { getSettingValue } from '../../../db/settings-store.ts';
+import { getSettingValue, isSettingTrue, settingOr } from '../../../db/settings/settings-store.ts';
 import { one, sql, sqlValue } from '../../../db/sql.ts';
 import { parseDbTimestamp } from '../../../db/timestamps.ts';
 import { printLabel } from '../../../print/labels/catalogue.ts';
 import { localizeWhatsAppPaymentMethod } from '../../../print/labels/message-methods.ts';
 import { tenantLanguage } from '../../../printers/languages.ts';
-import { formatCardCode } from '../../../rules/card-numbers.ts';
+import { formatCardCode } from '../../../rules/customers/card-numbers.ts';
 import { trimmedText } from '../../../rules/fields.ts';
-import { dateFormatter, numberFormatter } from '../../../rules/formatters.ts';
-import { isTerminalItemStatus } from '../../../rules/item-statuses.ts';
 import { type Major, toMinor } from '../../../rules/money.ts';
-import type { RegionalSnapshot } from '../../../rules/regional-snapshot.ts';
+import { isTerminalItemStatus } from '../../../rules/orders/item-statuses.ts';
+import { dateFormatter, numberFormatter } from '../../../rules/regional/formatters.ts';
+import type { RegionalSnapshot } from '../../../rules/regional/regional-snapshot.ts';
 import {
   type PlaceholderKey,
   type PlaceholderValues,
@@ -24,7 +24,6 @@ import { getStampBalance } from '../../../shop/customers/stamps/balances.ts';
 import { getWalletBalance, ledgerTotal } from '../../../shop/customers/wallet.ts';
 import { findOrder, listOrderItems } from '../../../shop/orders/records.ts';
 import { getRegionalSnapshot, getTenantMinorUnitFactor } from '../../../shop/settings/regional.ts';
-import { isSettingTrue, settingOr } from '../../../shop/settings/values.ts';
 import { getAutomationConfig } from '../settings.ts';
 import { service } from '../state.ts';
 import { phoneOf } from './recipients.ts';

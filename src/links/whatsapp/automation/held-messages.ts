@@ -2,6 +2,7 @@
 import type { WhatsappDeferredSendRow } from '../../../db/rows/outboxes.ts';
 import { insertRow, JSON_LIST, sql, sqlValue } from '../../../db/sql.ts';
 import { now, toDbTimestamp } from '../../../db/timestamps.ts';
+import { DAY_MS } from '../../../rules/durations.ts';
 import { isOneOf } from '../../../rules/fields.ts';
 import { creatorTag } from '../../../rules/whatsapp/automation-config.ts';
 import { findBill } from '../../../shop/billing/records.ts';
@@ -13,7 +14,6 @@ import { hasRuleMessageForBill } from '../messages.ts';
 import { sendMessage } from '../send.ts';
 import { STOP_REASONS, type WhatsAppSendResult } from '../send-request.ts';
 import { isWhatsAppTerminal } from '../state.ts';
-import { DAY_MS } from '../timing.ts';
 import { inDatabase } from '../work.ts';
 
 const DEFERRED_SEND_MAX_AGE_MS = DAY_MS;

@@ -1,12 +1,12 @@
 import type { CustomerRow } from '../../../db/rows/customers.ts';
-import { parsePhoneE164 } from '../../../rules/phones.ts';
+import { parsePhoneE164 } from '../../../rules/customers/phones.ts';
 import { findCustomer } from '../../../shop/customers/records.ts';
 import { getStoredCountry } from '../../../shop/settings/regional.ts';
 
 export type Recipient = Pick<CustomerRow, 'id' | 'phone' | 'country_code'>;
 
 /** A bill belongs to its own customer, else to its order's. */
-export const PAID_BILLS = `(
+const PAID_BILLS = `(
   SELECT b.id, b.order_id, COALESCE(b.customer_id, o.customer_id) AS customer_id,
     COALESCE(b.paid_at, b.created_at) AS paid_at
   FROM bills b LEFT JOIN orders o ON o.id = b.order_id WHERE b.payment_status = 'paid')`;

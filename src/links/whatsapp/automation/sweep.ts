@@ -1,4 +1,6 @@
 /** Sends what has come due. Every decision is taken afresh from the message table, so a restart repeats nothing. */
+
+import { MINUTE_MS } from '../../../rules/durations.ts';
 import { isOneOf } from '../../../rules/fields.ts';
 import { creatorTag, ruleOf, type Trigger } from '../../../rules/whatsapp/automation-config.ts';
 import { isBlocked } from '../blocklist.ts';
@@ -7,7 +9,6 @@ import { sendMessage } from '../send.ts';
 import { STOP_REASONS, type WhatsAppSendResult } from '../send-request.ts';
 import { getAutomationConfig } from '../settings.ts';
 import { connectedSocket, isMessagingOn, isWhatsAppTerminal, service } from '../state.ts';
-import { MINUTE_MS } from '../timing.ts';
 import { inDatabase, trackWhatsAppWork } from '../work.ts';
 import {
   birthdayTargets,
@@ -26,16 +27,16 @@ const SWEEP_REJECT_COOLDOWN_MS = 30 * MINUTE_MS;
 
 type SweepResult = Record<'feedbackSent' | 'winbackSent' | 'birthdaySent' | 'deferredSent', number>;
 
-let activeSweep: Promise<SweepResult> | undefined;
+let activeAutomationSweepPromise: Promise<SweepResult> | undefined;
 
 /** One at a time: a call made while a sweep runs gets that sweep's result. */
 export function runScheduledAutomationSweep(time = Date.now()): Promise<SweepResult> {
-  activeSweep ??= trackWhatsAppWork(
+  activeAutomationSweepPromise ??= trackWhatsAppWork(
     sweep(time).finally(() => {
-      activeSweep = undefined;
+      activeAutomationSweepPromise = undefined;
     }),
   );
-  return activeSweep;
+  return activeAutomationSweepPromise;
 }
 
 async function sweep(time: number): Promise<SweepResult> {

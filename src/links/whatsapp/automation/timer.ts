@@ -1,7 +1,8 @@
 import { envFlag } from '../../../platform/environment.ts';
+import { MINUTE_MS } from '../../../rules/durations.ts';
 import { sweepUnacknowledgedMessages } from '../messages.ts';
 import { isMessagingOn, service, setTimer, stopTimers } from '../state.ts';
-import { after, MINUTE_MS } from '../timing.ts';
+import { after } from '../timing.ts';
 import { ignore, inBackground, inDatabase } from '../work.ts';
 import { runScheduledAutomationSweep } from './sweep.ts';
 

@@ -1,0 +1,13 @@
+/** A wait that doubles with every failure in a row, from `firstMs` up to `maxMs`. */
+export interface Backoff {
+  readonly firstMs: number;
+  readonly maxMs: number;
+}
+
+/** Of everything that goes to the admin service from an outbox. */
+export const OUTBOX_BACKOFF: Backoff = { firstMs: 2000, maxMs: 256_000 };
+
+/** `failures` includes the one that has just happened. */
+export function backoffMs({ firstMs, maxMs }: Backoff, failures: number): number {
+  return Math.min(maxMs, firstMs * 2 ** Math.max(failures - 1, 0));
+}
