@@ -7,7 +7,14 @@ import { cpSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 
 const STAGE = 'release/app';
-const SHIPPED = ['package.json', 'package-lock.json', 'assets', 'frontend/out', 'google-drive-client.json'];
+const SHIPPED = [
+  'package.json',
+  'package-lock.json',
+  'assets',
+  'frontend/out',
+  'build-identity.json',
+  'google-drive-client.json',
+];
 const INSTALLED_LOCK = join(STAGE, 'node_modules', '.installed-lock.json');
 
 const TSX = 'node_modules/tsx/dist/cli.mjs';

@@ -2,8 +2,8 @@ import { cancelHttpShutdownWork, waitForHttpShutdownWork } from '../api/http/req
 import { kitchenListener } from '../api/listeners/kitchen.ts';
 import { mainListener } from '../api/listeners/main.ts';
 import { serverAppListener } from '../api/listeners/server-app.ts';
-import { beginDatabaseShutdown, waitForDatabaseRequests } from '../db/admission.ts';
 import { closeDatabase } from '../db/connection.ts';
+import { beginDatabaseShutdown, waitForDatabaseRequests } from '../db/maintenance/admission.ts';
 import { log } from '../platform/log.ts';
 import { stopMdns } from '../platform/mdns.ts';
 import { runtime } from './runtime.ts';

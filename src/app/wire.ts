@@ -1,4 +1,4 @@
-import { getSettingValue } from '../db/settings-store.ts';
+import { getSettingValue } from '../db/settings/settings-store.ts';
 import { OFFLINE_MODE_SETTING, storedOfflineMode } from '../platform/offline-mode.ts';
 import { autoPrintReleasedOrderKot } from '../printers/requests/kitchen.ts';
 import { getOrdersWithItemsForBills } from '../shop/billing/bill-lines.ts';

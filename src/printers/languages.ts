@@ -1,12 +1,11 @@
 /** The languages in which the shop's documents print. */
-import { getSettingValue } from '../db/settings-store.ts';
+import { getSettingValue, settingOr } from '../db/settings/settings-store.ts';
 import { resolveKotLanguage, resolveReceiptLanguages } from '../print/labels/language-policy.ts';
 import {
   BILL_LANGUAGE_POLICY_KEY,
   KOT_LANGUAGE_POLICY_KEY,
   parseStoredLanguagePolicy,
 } from '../print/labels/language-settings.ts';
-import { settingOr } from '../shop/settings/values.ts';
 
 const storedPolicy = (key: string) => parseStoredLanguagePolicy(key, getSettingValue(key));
 

@@ -1,6 +1,6 @@
 import type { PrinterRow } from '../db/rows/configuration.ts';
 import { PRINTER_TEXT_SIZES } from '../print/text/text-size.ts';
-import { type Fields, isOneOf, isSafeInteger, trimmedText } from '../rules/fields.ts';
+import { type Fields, isOneOf, isSafeInteger, trimmedIfText, trimmedText } from '../rules/fields.ts';
 import { refuse } from '../rules/refusal.ts';
 
 const CONNECTION_TYPES = ['network', 'usb', 'webusb'] as const;
@@ -11,18 +11,17 @@ const PRINTER_NAME_REGEX = /^[ -~\u0080-\uFFFF]{1,128}$/;
 /** Undefined where the request says nothing. */
 export type PrinterChanges = Partial<Omit<PrinterRow, 'id' | 'created_at' | 'updated_at'>>;
 
-const trimmed = (name: unknown) => (typeof name === 'string' ? name.trim() : name);
 const isValidPort = (port: unknown): port is number => isSafeInteger(port) && port >= 1 && port <= 65_535;
 
 export function readNewPrinter(body: Fields): PrinterChanges {
-  const name = readName(trimmed(body.name) || refuse(400, 'name is required'));
+  const name = readName(trimmedIfText(body.name) || refuse(400, 'name is required'));
   if (!body.connection_type) refuse(400, 'connection_type is required');
   readConnectionType(body.connection_type);
   return { ...validatePrinterFields(body), name };
 }
 
 export function readPrinterChanges(body: Fields, stored: PrinterRow): PrinterChanges {
-  return validatePrinterFields({ ...body, name: trimmed(body.name) }, stored);
+  return validatePrinterFields({ ...body, name: trimmedIfText(body.name) }, stored);
 }
 
 /** The fields are judged in the order in which they stand here. */

@@ -13,6 +13,10 @@ import { readNewPrinter, readPrinterChanges } from './record-input.ts';
 import { getDefaultPrinter, requirePrinter } from './targets.ts';
 import { RAW_PRINT_PORT } from './transports/network.ts';
 
+export function listPrinterRows(): PrinterRow[] {
+  return sql<PrinterRow>('SELECT * FROM printers ORDER BY name').all();
+}
+
 /** Whoever may only print learns that a printer is ready, but not its address. */
 export function listPrinters(userId: string) {
   if (hasPermission(userId, 'printers.manage')) {

@@ -3,6 +3,7 @@
  * ticket that nobody prints within a minute fails rather than print late. No timer runs; the calls sweep.
  */
 import { randomUUID } from 'node:crypto';
+import { MINUTE_MS } from '../rules/durations.ts';
 import { sumOf } from '../rules/lists.ts';
 import { refuse } from '../rules/refusal.ts';
 
@@ -10,8 +11,8 @@ const RELAY_MAX_BYTES = 2 * 1024 * 1024;
 const RELAY_MAX_JOBS = 100;
 const RELAY_MAX_TOTAL_BYTES = 32 * 1024 * 1024;
 const RELAY_STATION_TIMEOUT_MS = 15_000;
-const RELAY_PENDING_TIMEOUT_MS = 60_000;
-const RELAY_PRINTING_TIMEOUT_MS = 60_000;
+const RELAY_PENDING_TIMEOUT_MS = MINUTE_MS;
+const RELAY_PRINTING_TIMEOUT_MS = MINUTE_MS;
 const RELAY_KEEP_FINISHED_MS = 300_000;
 const MAX_STATION_NAME_LENGTH = 80;
 const MAX_ERROR_LENGTH = 300;

@@ -1,5 +1,5 @@
 /** A Z report under the store's current settings. Refuses until setup has stored a country. */
-import { getSettingValue } from '../db/settings-store.ts';
+import { getSettingValue, isSettingTrue } from '../db/settings/settings-store.ts';
 import { GENERIC_THERMAL_CAPABILITIES } from '../print/escpos/capabilities.ts';
 import { buildEscPos } from '../print/escpos/encoder.ts';
 import { layOutZReport, type ZReportPrinter, type ZReportSections } from '../print/layouts/z-report.ts';
@@ -9,7 +9,7 @@ import { getRegionalSnapshot } from '../shop/settings/regional.ts';
 export function buildZReportSections(z: object, language?: string, printer?: ZReportPrinter): ZReportSections {
   const store = {
     regional: getRegionalSnapshot(),
-    trimDecimals: getSettingValue('printer_trim_decimals') === 'true',
+    trimDecimals: isSettingTrue('printer_trim_decimals'),
     businessName: getSettingValue('business_name') ?? '',
     businessAddress: getSettingValue('business_address') ?? '',
     taxRegistrationNumber: getSettingValue('tax_registration_number') ?? '',

@@ -43,3 +43,9 @@ function httpsUrlOn(host: string, text: string): URL | null {
 function hasCredentials(url: URL): boolean {
   return url.username !== '' || url.password !== '';
 }
+
+export function withoutTrailingSlashes(path: string): string {
+  let end = path.length;
+  while (path[end - 1] === '/') end -= 1;
+  return path.slice(0, end);
+}

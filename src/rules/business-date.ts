@@ -1,5 +1,7 @@
-import { memoize } from './formatters.ts';
-import { isValidTimeZone } from './time-zones.ts';
+import { DAY_MS, MINUTE_MS } from './durations.ts';
+import { trimmedText } from './fields.ts';
+import { memoize } from './regional/formatters.ts';
+import { isValidTimeZone } from './regional/time-zones.ts';
 
 /**
  * Which business day an instant belongs to, and which span of time a business day covers. Instants are compared, never
@@ -10,15 +12,13 @@ import { isValidTimeZone } from './time-zones.ts';
 export type DayWindow = [start: string, end: string];
 
 const MIDNIGHT = '00:00';
-const MINUTE_MS = 60_000;
-export const DAY_MS = 86_400_000;
 
 /** The number of passes decides on which side of a skipped or doubled hour a day starts, so it must never change. */
 const WALL_TIME_PASSES = 3;
 
 /** "00:00" to "11:59"; anything else counts as midnight. */
 export function normalizeBusinessDayStartTime(startTime: unknown): string {
-  const text = typeof startTime === 'string' ? startTime.trim() : '';
+  const text = trimmedText(startTime);
   return /^(0\d|1[01]):[0-5]\d$/.test(text) ? text : MIDNIGHT;
 }
 
@@ -118,9 +118,14 @@ export function parseSqlTimestamp(text: string | null | undefined): Date {
   return new Date(/^\d{4}-\d{2}-\d{2} /.test(text) ? `${text.replace(' ', 'T')}Z` : text);
 }
 
+/** Exactly "YYYY-MM-DD", whether or not the calendar has such a day. */
+export function hasDateForm(value: unknown): value is string {
+  return typeof value === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(value);
+}
+
 /** Exactly "YYYY-MM-DD", and a day that the calendar has. */
 export function isValidBusinessDate(value: unknown): value is string {
-  if (typeof value !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(value)) return false;
+  if (!hasDateForm(value)) return false;
   const time = Date.parse(value);
   return !Number.isNaN(time) && calendarDate(time) === value;
 }

@@ -1,4 +1,4 @@
-import { fieldsOf, toText } from './fields.ts';
+import { fieldsOf, textOrUndefined, toText } from './fields.ts';
 
 export function errorMessage(error: unknown): string {
   return error instanceof Error ? error.message : toText(error);
@@ -6,8 +6,7 @@ export function errorMessage(error: unknown): string {
 
 /** The `code` of a system, SQLite or coded error, such as "ENOENT". */
 export function errorCode(error: unknown): string | undefined {
-  const { code } = fieldsOf(error);
-  return typeof code === 'string' ? code : undefined;
+  return textOrUndefined(fieldsOf(error).code);
 }
 
 /** An error that callers tell apart by its `code`. */
@@ -19,4 +18,18 @@ export class CodedError extends Error {
   ) {
     super(message, options);
   }
+}
+
+/** What was read, or undefined when reading throws: for sources whose absence or damage is no fault. */
+export function unlessUnreadable<T>(read: () => T): T | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
+}
+
+/** A test that throws has failed. */
+export function holds(test: () => boolean): boolean {
+  return unlessUnreadable(test) ?? false;
 }

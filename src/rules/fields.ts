@@ -33,6 +33,10 @@ export function isSafeInteger(value: unknown): value is number {
   return Number.isSafeInteger(value);
 }
 
+export function isPositiveInteger(value: unknown): value is number {
+  return isSafeInteger(value) && value > 0;
+}
+
 /** Absent, null or the empty text: the three ways in which a request says "none". */
 export function isNone(value: unknown): value is undefined | null | '' {
   return value === undefined || value === null || value === '';
@@ -46,6 +50,18 @@ export function whenSent<T>(value: unknown, read: (value: unknown) => T): T | un
 /** The text without surrounding blanks; the empty text for anything that is not text. */
 export function trimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
+}
+
+/** Trims a text and leaves anything else for a later check to refuse. */
+export function trimmedIfText(value: unknown): unknown {
+  return typeof value === 'string' ? value.trim() : value;
+}
+
+/** Any value as trimmed text, cut to a length instead of being refused for it. */
+export function clippedText(value: unknown, maxLength: number): string {
+  return toText(value ?? '')
+    .trim()
+    .slice(0, maxLength);
 }
 
 /** `String(value)`, which itself throws on an object such as `{"toString": 1}`. */
@@ -74,4 +90,12 @@ export function parseJson(text: unknown): unknown {
   } catch {
     return undefined;
   }
+}
+
+export function textOrUndefined(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}
+
+export function withoutFields(fields: Fields, names: readonly string[]): Fields {
+  return Object.fromEntries(Object.entries(fields).filter(([name]) => !names.includes(name)));
 }

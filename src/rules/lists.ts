@@ -22,3 +22,8 @@ export function indexBy<T, K>(items: Iterable<T>, keyOf: (item: T) => K): Map<K,
   for (const item of items) index.set(keyOf(item), item);
   return index;
 }
+
+/** Ascending by code units and by no locale, as ids and stored times sort. */
+export function compareTexts(a: string, b: string): number {
+  return Number(a > b) - Number(a < b);
+}

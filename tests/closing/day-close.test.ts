@@ -1,7 +1,6 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { reportMessenger } from '../../src/api/routes/reports/delivery.ts';
 import type { PrinterRow } from '../../src/db/rows/configuration.ts';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { insertRow, sql, sqlValue } from '../../src/db/sql.ts';
 import type { Seam } from '../../src/platform/seam.ts';
 import { findClosure } from '../../src/shop/closing/closure-store.ts';
@@ -9,9 +8,10 @@ import { zReportClaim } from '../../src/shop/closing/day-close.ts';
 import { on } from '../../src/shop/events.ts';
 import { clock } from '../support/clock.ts';
 import { startTcpPrinter } from '../support/loopback.ts';
+import { rowCounts } from '../support/rows.ts';
 import { closeDay, closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { addStockedProduct, rowCounts } from '../support/stock.ts';
+import { addStockedProduct } from '../support/stock.ts';
 import { printOnPaper } from '../support/thermal-paper.ts';
 import { TODAY, workDay } from './worked-day.ts';
 
@@ -181,19 +181,5 @@ describe('sending a Z by WhatsApp', () => {
       'invalid_body',
       'Cash close not found',
     ]);
-  });
-
-  it.each([
-    [{ ok: true, messageId: 7 }, 200, { success: true, messageId: 7 }],
-    [{ ok: false, error: 'No', reason: 'not_connected' }, 200, { fallback: true, reason: 'not_connected' }],
-    [{ ok: false, error: 'No', reason: 'cooldown' }, 429, { error: 'No', reason: 'cooldown' }],
-    [{ ok: false, error: 'No', reason: 'blocked' }, 400, { error: 'No', reason: 'blocked' }],
-  ] as const)('answers %j with %i', async (result, status, body) => {
-    const sendMessage = vi.fn(async () => result);
-    standIn(reportMessenger, { ...reportMessenger.get(), sendMessage });
-    const reply = await send((await closeDay(shop.owner)).id);
-    expect([reply.status, reply.body]).toEqual([status, body]);
-    const message = { phoneE164: '+12125550123', body: ' Z 1 ', kind: 'z_report', userId: shop.owner.id };
-    expect(sendMessage).toHaveBeenCalledWith(expect.objectContaining(message));
   });
 });

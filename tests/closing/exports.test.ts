@@ -1,9 +1,10 @@
 import ExcelJS from 'exceljs';
 import { expect, it } from 'vitest';
 import { sql } from '../../src/db/sql.ts';
+import { report } from '../support/reports.ts';
 import { closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { report, workDay } from './worked-day.ts';
+import { workDay } from './worked-day.ts';
 
 const shop = useShop();
 const download = (path: string) => shop.owner.get(`/api/reports/${path}`);

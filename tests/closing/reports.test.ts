@@ -1,15 +1,16 @@
 import { describe, expect, it } from 'vitest';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
-import { endShiftWithoutZ, storeBill } from '../drawer/stored-rows.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
+import { report } from '../support/reports.ts';
 import { line, sell } from '../support/sale.ts';
 import { closeDay, closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
 import { addStockedProduct, addSupply, denyPermission, setRecipe } from '../support/stock.ts';
-import { move, refund, report, TODAY } from './worked-day.ts';
+import { endShiftWithoutZ, storeBill } from '../support/stored-rows.ts';
+import { move, refund, TODAY } from './worked-day.ts';
 
 const shop = useShop();
 const get = (path: string) => report(shop.owner, path);

@@ -1,17 +1,19 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { getDatabase } from '../../src/db/connection.ts';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
 import { closePreview } from '../../src/shop/closing/shift-close.ts';
 import { on } from '../../src/shop/events.ts';
-import { storeBill, storeDayClose } from '../drawer/stored-rows.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
+import { report } from '../support/reports.ts';
+import { rowCounts } from '../support/rows.ts';
 import { line, sell } from '../support/sale.ts';
 import { closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { addStockedProduct, rowCounts, stockOf } from '../support/stock.ts';
-import { refund, report } from './worked-day.ts';
+import { addStockedProduct, stockOf } from '../support/stock.ts';
+import { storeBill, storeDayClose } from '../support/stored-rows.ts';
+import { refund } from './worked-day.ts';
 
 const shop = useShop();
 const close = (id: unknown, body: object, by = shop.owner) => by.post(`/api/cash-sessions/${id}/close`, body);

@@ -1,11 +1,12 @@
 import { describe, expect, it } from 'vitest';
 import { initDatabase } from '../../src/db/open.ts';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { clock } from '../support/clock.ts';
+import { report } from '../support/reports.ts';
 import { line, sell } from '../support/sale.ts';
 import { useShop } from '../support/shop.ts';
-import { refund, report, TODAY, workDay } from './worked-day.ts';
+import { refund, TODAY, workDay } from './worked-day.ts';
 
 const shop = useShop();
 

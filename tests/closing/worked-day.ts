@@ -1,13 +1,12 @@
 import type { Client, Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
+import { report } from '../support/reports.ts';
 import { billOrder, line, payBill, placeOrder, sell } from '../support/sale.ts';
 import { closeDay, closeShift, openShift } from '../support/shift.ts';
 import { APPROVAL_PINS, type Shop } from '../support/shop.ts';
 
 export const TODAY = '2026-03-10';
-
-export const report = (by: Client, path: string): Promise<Json> => by.get(`/api/reports/${path}`).ok();
 
 export async function move(by: Client, movement_type: string, amount_cents: number): Promise<Json> {
   const movement = { business_date: TODAY, movement_type, amount_cents, reason: 'Milk' };

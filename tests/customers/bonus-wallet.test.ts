@@ -4,8 +4,9 @@ import { now } from '../../src/db/timestamps.ts';
 import { getLoyaltyBonusSummary } from '../../src/shop/customers/bonus-summary.ts';
 import { addLedgerEntry, getWalletBalance } from '../../src/shop/customers/wallet.ts';
 import { addCustomer, giveBonus } from '../support/customers.ts';
+import { rowsOf } from '../support/rows.ts';
 import { useShop } from '../support/shop.ts';
-import { BISHKEK, rowsOf, storeBill, storeCustomer, storeOrder } from './fixtures.ts';
+import { BISHKEK, storeBill, storeCustomer, storeOrder } from './fixtures.ts';
 
 const shop = useShop({ setup: BISHKEK });
 

@@ -2,8 +2,9 @@ import { describe, expect, it } from 'vitest';
 import { sql } from '../../src/db/sql.ts';
 import { clock } from '../support/clock.ts';
 import { addCustomer } from '../support/customers.ts';
+import { rowsOf } from '../support/rows.ts';
 import { useShop } from '../support/shop.ts';
-import { BISHKEK, rowsOf, storeCustomer } from './fixtures.ts';
+import { BISHKEK, storeCustomer } from './fixtures.ts';
 
 const shop = useShop({ setup: BISHKEK });
 

@@ -5,8 +5,9 @@ import { getScanSummary } from '../../src/shop/customers/scans.ts';
 import { clock } from '../support/clock.ts';
 import { enableStampCard, giveBonus, giveStamps } from '../support/customers.ts';
 import { addProduct } from '../support/menu.ts';
+import { rowsOf } from '../support/rows.ts';
 import { useShop } from '../support/shop.ts';
-import { BISHKEK, rowsOf, storeBill, storeCustomer, storeOrder } from './fixtures.ts';
+import { BISHKEK, storeBill, storeCustomer, storeOrder } from './fixtures.ts';
 
 const CARD = '9912345676';
 

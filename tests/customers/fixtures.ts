@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { insertRow, sql } from '../../src/db/sql.ts';
+import { insertRow } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
 
 type Columns = Record<string, unknown>;
@@ -9,10 +9,6 @@ export const BISHKEK = { country: 'KG', currency: 'KGS', timezone: 'Asia/Bishkek
 /** A row as an older version or another program left it. */
 export function storeCustomer(id: string, phone: string | null, columns: Columns = {}): void {
   insertRow<Columns>('customers', { id, name: id, phone, ...columns });
-}
-
-export function rowsOf(table: string): Columns[] {
-  return sql<Columns>(`SELECT * FROM ${table} ORDER BY rowid`).all();
 }
 
 /** An order in any state, also one that takes many requests or a former version to reach. */

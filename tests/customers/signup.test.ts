@@ -3,8 +3,9 @@ import { walletCardIssuer } from '../../src/links/wallet-card/card-issue.ts';
 import { handleSignupMessage } from '../../src/shop/customers/signup/dialogue.ts';
 import { clock } from '../support/clock.ts';
 import { addCustomer, enableStampCard, giveStamps } from '../support/customers.ts';
+import { rowsOf } from '../support/rows.ts';
 import { useShop } from '../support/shop.ts';
-import { BISHKEK, rowsOf } from './fixtures.ts';
+import { BISHKEK } from './fixtures.ts';
 
 const SETTINGS = '/api/settings/loyalty-signup';
 const PHONE = '+996700123456';

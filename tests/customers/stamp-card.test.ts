@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { insertRow, one, updateRow } from '../../src/db/sql.ts';
 import { getStampBalance } from '../../src/shop/customers/stamps/balances.ts';
 import { awardStampsForOrder } from '../../src/shop/customers/stamps/earning.ts';
@@ -17,8 +17,9 @@ import { getStampPeriodSummary } from '../../src/shop/customers/stamps/summary.t
 import { clock } from '../support/clock.ts';
 import { enableStampCard, giveStamps } from '../support/customers.ts';
 import { addCategory, addProduct } from '../support/menu.ts';
+import { rowsOf } from '../support/rows.ts';
 import { useShop } from '../support/shop.ts';
-import { BISHKEK, rowsOf, storeBill, storeCustomer, storeOrder } from './fixtures.ts';
+import { BISHKEK, storeBill, storeCustomer, storeOrder } from './fixtures.ts';
 
 type Columns = Record<string, unknown>;
 

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { expect, it } from 'vitest';
-import { withDatabaseMaintenanceLock } from '../../src/db/admission.ts';
 import { getDatabase } from '../../src/db/connection.ts';
+import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { waitForDiagnostics } from '../../src/shop/diagnostics/background.ts';
 import { clock } from '../support/clock.ts';
+import { aggregates, capture, gaps } from '../support/diagnostics.ts';
 import { useShop } from '../support/shop.ts';
-import { aggregates, capture, gaps } from './records.ts';
 
 const shop = useShop();
 

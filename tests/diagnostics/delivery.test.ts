@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
-import { getSettingValue, upsertSettings } from '../../src/db/settings-store.ts';
+import { getSettingValue, upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { insertRow, sql } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
 import { sumOf } from '../../src/rules/lists.ts';
@@ -9,9 +9,9 @@ import { waitForDiagnostics } from '../../src/shop/diagnostics/background.ts';
 import { flushDiagnosticsOutbox as flush } from '../../src/shop/diagnostics/flush.ts';
 import { addDiagnosticsDeliveryGap } from '../../src/shop/diagnostics/gaps.ts';
 import { clock } from '../support/clock.ts';
+import { aggregates, capture, gaps, outbox } from '../support/diagnostics.ts';
 import { useShop } from '../support/shop.ts';
 import { type Answer, ack, startReceiver } from './receiver.ts';
-import { aggregates, capture, gaps, outbox } from './records.ts';
 
 const shop = useShop();
 

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { onTestFinished } from 'vitest';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { waitForDiagnostics } from '../../src/shop/diagnostics/background.ts';
 import { pauseDiagnosticsDelivery } from '../../src/shop/diagnostics/delivery.ts';
 import { cloudLink, telemetryLink } from '../../src/shop/diagnostics/links.ts';

@@ -2,7 +2,7 @@ import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
 import { getDatabase, withTxn } from '../../src/db/connection.ts';
 import { getDbPath } from '../../src/db/paths.ts';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
 import { computeDayAggregates, expectedCashFromAggregates } from '../../src/shop/drawer/aggregates.ts';
@@ -12,7 +12,7 @@ import { shiftBindings, shiftLines } from '../../src/shop/drawer/shift-ownership
 import { sessionExpectedCash, sessionFinancialTotals } from '../../src/shop/drawer/shift-totals.ts';
 import { openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { storeBill, storeMethod, storeRefund, TODAY } from './stored-rows.ts';
+import { storeBill, storeMethod, storeRefund, TODAY } from '../support/stored-rows.ts';
 
 const shop = useShop();
 const noon = (day: number) => `2026-03-${String(day).padStart(2, '0')} 16:00:00`;

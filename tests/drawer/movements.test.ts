@@ -7,7 +7,7 @@ import { insertCashDrawerMovement } from '../../src/shop/drawer/movement-store.t
 import { clock } from '../support/clock.ts';
 import { closeDay, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { TODAY } from './stored-rows.ts';
+import { TODAY } from '../support/stored-rows.ts';
 
 const shop = useShop();
 const MOVEMENTS = '/api/cash-closures/movements';

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { getDatabase } from '../../src/db/connection.ts';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
 import { sessionBusinessDate } from '../../src/shop/drawer/business-days.ts';
@@ -9,7 +9,7 @@ import { isCashTender, requireOpenSessionForCashTender } from '../../src/shop/dr
 import { clock } from '../support/clock.ts';
 import { closeDay, closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { storeBill, storeDayClose, storeMethod, storeRefund, TODAY } from './stored-rows.ts';
+import { storeBill, storeDayClose, storeMethod, storeRefund, TODAY } from '../support/stored-rows.ts';
 
 const shop = useShop();
 const open = (body: object = {}) => shop.owner.post('/api/cash-sessions/open', body);

@@ -1,17 +1,17 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import { initDatabase } from '../../src/db/open.ts';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { sha256Hex } from '../../src/platform/digest.ts';
 import { expenseRequestHash } from '../../src/shop/expenses/mutations.ts';
-import { storeDayClose } from '../drawer/stored-rows.ts';
 import type { Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
+import { addExpense, expectedCash, expenseBody, expenseRowCounts, pay, TODAY, write } from '../support/expenses.ts';
 import { closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
 import { denyPermission } from '../support/stock.ts';
-import { addExpense, expectedCash, expenseBody, pay, rowCounts, TODAY, write } from './books.ts';
+import { storeDayClose } from '../support/stored-rows.ts';
 
 const shop = useShop();
 
@@ -19,9 +19,9 @@ const read = (path: string) => shop.owner.get(`/api/expenses${path}`);
 const reversal = (payment: Json) => `/${payment.expense_id}/payments/${payment.id}/reverse`;
 
 async function expectRefused(path: string, body: object, status: number, answer: object, by = shop.owner) {
-  const before = rowCounts();
+  const before = expenseRowCounts();
   expect(await write(by, path, body)).toMatchObject({ status, body: answer });
-  expect(rowCounts()).toEqual(before);
+  expect(expenseRowCounts()).toEqual(before);
 }
 
 describe('keys', () => {
@@ -35,7 +35,7 @@ describe('keys', () => {
     const first = await write(shop.owner, '', body, 'k');
     expect([first.status, first.headers.get('idempotent-replay')]).toEqual([201, null]);
     await pay(shop.owner, first.body.expense, 1000, 'card');
-    const before = rowCounts();
+    const before = expenseRowCounts();
     initDatabase();
 
     const again = await write(shop.owner, '', { ...body, currency_code: 'usd', payee: ' ' }, 'k');
@@ -44,7 +44,7 @@ describe('keys', () => {
       status: 409,
       body: { code: 'idempotency_conflict' },
     });
-    expect(rowCounts()).toEqual(before);
+    expect(expenseRowCounts()).toEqual(before);
 
     const manager = await shop.as('manager');
     const { expense } = await write(manager, '', { ...body, actorUserId: shop.owner.id }, 'k').ok();

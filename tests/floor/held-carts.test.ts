@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
 import { sql } from '../../src/db/sql.ts';
 import { clock } from '../support/clock.ts';
+import { addTable, CART_LINE, holdCart, seatOrder, statusOf } from '../support/floor.ts';
 import { addProduct } from '../support/menu.ts';
 import { useShop } from '../support/shop.ts';
-import { addTable, CART_LINE, holdCart, seatOrder, statusOf } from './floor-steps.ts';
 
 const shop = useShop();
 const hold = (tableId: string, changes?: object) => holdCart(shop.owner, tableId, changes);

@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
 import { sql } from '../../src/db/sql.ts';
 import type { Json } from '../support/client.ts';
+import { addTable, holdCart } from '../support/floor.ts';
 import { addProduct } from '../support/menu.ts';
 import { billOrder, line, payBill, placeOrder } from '../support/sale.ts';
 import { APPROVAL_PINS, useShop } from '../support/shop.ts';
-import { addTable, holdCart } from './floor-steps.ts';
 
 const shop = useShop();
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { stopScheduledOrderSweep, triggerScheduledOrderSweep } from '../../src/shop/floor/release-sweep.ts';
 import { requireOrder } from '../../src/shop/orders/records.ts';
 import type { Json } from '../support/client.ts';

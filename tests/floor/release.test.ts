@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { withDatabaseMaintenanceLock } from '../../src/db/admission.ts';
 import { getDatabase } from '../../src/db/connection.ts';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
 import { releasedOrderPrinter, releaseScheduledOrder } from '../../src/shop/floor/release.ts';
 import {

@@ -2,8 +2,8 @@ import { describe, expect, it } from 'vitest';
 import type { CustomerRow } from '../../src/db/rows/customers.ts';
 import { insertRow } from '../../src/db/sql.ts';
 import { clock } from '../support/clock.ts';
+import { addTable, holdCart, seatOrder, statusOf } from '../support/floor.ts';
 import { useShop } from '../support/shop.ts';
-import { addTable, holdCart, seatOrder, statusOf } from './floor-steps.ts';
 
 const shop = useShop();
 const table = (number: string, changes?: object) => addTable(shop.owner, number, changes);

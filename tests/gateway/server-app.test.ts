@@ -1,8 +1,8 @@
 import jwt from 'jsonwebtoken';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { cancelHttpShutdownWork } from '../../src/api/http/request-tracking.ts';
-import { getActiveDatabaseRequestsCount, withDatabaseMaintenanceLock } from '../../src/db/admission.ts';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { getActiveDatabaseRequestsCount, withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { setBoundPort } from '../../src/platform/ports.ts';
 import { startHttpPeer } from '../support/loopback.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import jwt from 'jsonwebtoken';
 import { afterEach, expect, it, vi } from 'vitest';
 import { getDatabase } from '../../src/db/connection.ts';
-import { getSettingValue } from '../../src/db/settings-store.ts';
+import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
 import { host } from '../../src/platform/host.ts';
 import { authorizeMasterPin } from '../../src/shop/identity/master-pin.ts';

@@ -2,7 +2,7 @@ import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { getSettingValue } from '../../src/db/settings-store.ts';
+import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { readSecureFile } from '../../src/platform/secure-file.ts';
 import { type EmailRecoveryLink, emailRecoveryLink } from '../../src/shop/identity/email-recovery.ts';

@@ -1,7 +1,7 @@
 import { statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
-import { getSettingValue, upsertSetting } from '../../src/db/settings-store.ts';
+import { getSettingValue, upsertSetting } from '../../src/db/settings/settings-store.ts';
 import { host } from '../../src/platform/host.ts';
 import { clearJWTSecretCache, getJWTSecret } from '../../src/shop/identity/jwt-secret.ts';
 import { useRegister } from '../support/register.ts';

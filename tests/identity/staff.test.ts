@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
-import { getSettingValue } from '../../src/db/settings-store.ts';
+import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { insertRow, sql, sqlValue } from '../../src/db/sql.ts';
 import { waitForDiagnostics } from '../../src/shop/diagnostics/background.ts';
-import { aggregates } from '../diagnostics/records.ts';
 import type { Client, Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
+import { aggregates } from '../support/diagnostics.ts';
 import { APPROVAL_PINS, emailOf, PASSWORD, useShop } from '../support/shop.ts';
 import { sessionOf, standingOf } from './sign-in-steps.ts';
 

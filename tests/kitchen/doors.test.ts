@@ -114,6 +114,16 @@ describe.each(DOORS)('%s', (_name, door, words) => {
   });
 });
 
+it('leaves the table occupied when another order still sits at it', async () => {
+  const order = await kitchen.orderMixed({ ...at(kitchen.freeTable), dispatch_policy: 'on_payment' });
+  await payBill(shop.owner, await billOrder(shop.owner, order));
+  await kitchen.orderMixed(at(kitchen.freeTable));
+  for (const { id } of order.items) expect(await overSocket(kitchen.chef, id, { status: 'served' })).toBe('ok');
+
+  expect((await shop.owner.get(`/api/orders/${order.id}`).ok()).order.status).toBe('completed');
+  expect((await shop.owner.get(`/api/tables/${kitchen.freeTable.id}`).ok()).table.status).toBe('occupied');
+});
+
 it('sends a screen one new board, and then the confirmation of its change', async () => {
   const [{ id }] = (await kitchen.orderMixed()).items;
   const screen = await openScreen(shop, kitchen.barista);

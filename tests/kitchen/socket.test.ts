@@ -1,27 +1,32 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { broadcastOrderUpdate } from '../../src/api/kitchen-socket/broadcast.ts';
 import { clients } from '../../src/api/kitchen-socket/clients.ts';
 import { kitchenListener } from '../../src/api/listeners/kitchen.ts';
-import { withDatabaseMaintenanceLock } from '../../src/db/admission.ts';
 import { getDatabase } from '../../src/db/connection.ts';
+import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { sql } from '../../src/db/sql.ts';
 import { getKdsPort } from '../../src/platform/ports.ts';
 import { emit } from '../../src/shop/events.ts';
 import { LiveBoard } from '../../src/shop/kitchen/boards.ts';
+import { requireKitchenViewer } from '../../src/shop/kitchen/scope.ts';
+import { loadStationDisplay } from '../../src/shop/kitchen/station-views.ts';
 import { clock } from '../support/clock.ts';
 import { connectScreen, KitchenScreen, openScreen } from '../support/kitchen-screen.ts';
 import { corruptRouting, dishesOf, storeOrders, useKitchen, voidLine } from './kitchen.ts';
 
 // Sockets need real timers, so the register's own are caught as they are set, and fired by hand.
 const heartbeats: (() => void)[] = [];
-const deadlines: (() => void)[] = [];
+const deadlines = new Map<unknown, () => void>();
 const { setInterval: realInterval, setTimeout: realTimeout } = globalThis;
 const NEVER = 2 ** 30;
 vi.stubGlobal('setInterval', (work: () => void, ms: number) =>
   realInterval(work, ms === 30_000 && work.name === 'tick' && heartbeats.push(work) ? NEVER : ms),
 );
-vi.stubGlobal('setTimeout', (work: () => void, ms: number, ...values: []) =>
-  realTimeout(work, ms === 5000 && deadlines.push(work) ? NEVER : ms, ...values),
-);
+vi.stubGlobal('setTimeout', (work: () => void, ms: number, ...values: []) => {
+  const timer = realTimeout(work, ms === 5000 ? NEVER : ms, ...values);
+  if (ms === 5000) deadlines.set(timer, work);
+  return timer;
+});
 const heartbeat = () => {
   for (const tick of heartbeats) tick();
 };
@@ -71,7 +76,7 @@ describe('signing in', () => {
     await expectRefusal(eager, 'Authentication required');
 
     const silent = await connectScreen(shop);
-    const deadline = deadlines.at(-1);
+    const deadline = deadlines.get([...clients].at(-1)?.authTimeout);
     await kitchen.orderMixed();
     deadline?.();
     await expectRefusal(silent, 'Authentication required');
@@ -121,25 +126,32 @@ describe('a broadcast', () => {
   it('takes the same statements for 5 orders as for 300, and none of them walks the history', async () => {
     const screen = await openScreen(shop, shop.owner);
     const statement = Object.getPrototypeOf(getDatabase().prepare('SELECT 1'));
-    const statementsOf = async (work: () => Promise<unknown>) => {
+    // The work is synchronous, so no statement of a timer or of another listener can fall among its own.
+    const statementsOf = (work: () => unknown) => {
       const spies = [vi.spyOn(statement, 'all'), vi.spyOn(statement, 'get')];
-      await work();
-      const run = spies.flatMap(({ mock }) => mock.calls.map((values, n) => ({ on: mock.contexts[n], values })));
-      for (const spy of spies) spy.mockRestore();
-      return run.map(({ on, values }) => ({ text: String(Reflect.get(Object(on), 'source')), values }));
+      try {
+        work();
+        return spies
+          .flatMap(({ mock }) => mock.calls.map((values, n) => ({ on: mock.contexts[n], values })))
+          .map(({ on, values }) => ({ text: String(Reflect.get(Object(on), 'source')), values }));
+      } finally {
+        for (const spy of spies) spy.mockRestore();
+      }
     };
-    const broadcast = (pending: number) =>
-      statementsOf(async () => {
-        announceChange();
-        expect((await screen.next()).counts).toEqual({ pending });
-      });
+    const broadcast = async (pending: number) => {
+      // The first one fills whatever caches have lapsed.
+      broadcastOrderUpdate();
+      const statements = statementsOf(broadcastOrderUpdate);
+      expect((await screen.received()).map(({ counts }) => counts)).toEqual([{ pending }, { pending }]);
+      return statements;
+    };
 
     storeOrders(5, kitchen.menu.tea);
     const few = await broadcast(5);
     storeOrders(295, kitchen.menu.tea);
-    expect(await broadcast(300)).toHaveLength(few.length);
+    expect((await broadcast(300)).map(({ text }) => text)).toEqual(few.map(({ text }) => text));
 
-    const display = await statementsOf(() => shop.owner.get(`/api/kds/display?station_id=${kitchen.bar.id}`).ok());
+    const display = statementsOf(() => loadStationDisplay(requireKitchenViewer(shop.owner.id), kitchen.bar.id));
     const steps = [...few, ...display]
       .filter(({ text }) => text.includes('order'))
       .flatMap(({ text, values }) =>

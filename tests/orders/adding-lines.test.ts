@@ -8,10 +8,12 @@ import { getTenantTaxContext } from '../../src/shop/tax/tax-settings.ts';
 import type { Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct, createMenu, type Menu } from '../support/menu.ts';
+import { rows } from '../support/rows.ts';
 import { line, placeOrder } from '../support/sale.ts';
 import { useShop } from '../support/shop.ts';
+import { stockOf } from '../support/stock.ts';
 import { enableTax, TAXED } from '../support/tax.ts';
-import { auditOf, configureCharges, rows, saleTables, stockOf } from './stored.ts';
+import { auditOf, configureCharges, saleTables } from './stored.ts';
 
 let menu: Menu;
 const shop = useShop({ prepare: async ({ owner }) => (menu = await createMenu(owner)) });
@@ -36,7 +38,7 @@ it('re-prices the discount, charges and taxes, and the partly paid bill follows'
     'line-0001:1',
     'line-0002:2',
   ]);
-  expect([auditOf(order), stockOf('products', menu.cake)]).toEqual([[['items_added', { item_ids: [2] }]], 18]);
+  expect([auditOf(order), stockOf('products', menu.cake.id)]).toEqual([[['items_added', { item_ids: [2] }]], 18]);
 });
 
 it.each([
@@ -112,7 +114,7 @@ it('adds once for a key, keeps or clears the notes, and draws nothing before the
   expect(await add(order, [line(menu.cake)], {}, keyed).ok()).toEqual(first);
   expect((await add(order, [line(menu.tea)], {}, keyed)).status).toBe(409);
   const { order: cleared } = await add(order, [line(menu.cake)], { special_instructions: '' }).ok();
-  expect([cleared.total, cleared.special_instructions, stockOf('products', menu.cake)]).toEqual([13, null, 20]);
+  expect([cleared.total, cleared.special_instructions, stockOf('products', menu.cake.id)]).toEqual([13, null, 20]);
 });
 
 it('refuses, and undoes the lines before the one it refuses', async () => {

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import type { Call, Client, Json } from '../support/client.ts';
-import { rows, saleTables } from './stored.ts';
+import { rows } from '../support/rows.ts';
+import { saleTables } from './stored.ts';
 
 type Changes = Record<string, unknown>;
 

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import { sql } from '../../src/db/sql.ts';
-import { addTable, statusOf } from '../floor/floor-steps.ts';
 import type { Json } from '../support/client.ts';
 import { addCustomer } from '../support/customers.ts';
+import { addTable, statusOf } from '../support/floor.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
 import { billOrder, line, payBill, placeOrder } from '../support/sale.ts';
 import { useShop } from '../support/shop.ts';

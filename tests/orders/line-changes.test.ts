@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest';
 import { sql } from '../../src/db/sql.ts';
-import { addTable, statusOf } from '../floor/floor-steps.ts';
 import type { Client, Json } from '../support/client.ts';
+import { addTable, statusOf } from '../support/floor.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
 import { billOrder, line, payBill, placeOrder } from '../support/sale.ts';
 import { APPROVAL_PINS, useShop } from '../support/shop.ts';
-import { addSupply, setRecipe } from '../support/stock.ts';
+import { addSupply, setRecipe, stockOf } from '../support/stock.ts';
 import { enableTax } from '../support/tax.ts';
 import {
   cook,
@@ -20,7 +20,7 @@ import {
   storedLine,
   storedOrder,
 } from './change-steps.ts';
-import { auditOf, configureCharges, saleTables, stockOf } from './stored.ts';
+import { auditOf, configureCharges, saleTables } from './stored.ts';
 
 let menu: Menu;
 let beans: Json;
@@ -37,7 +37,11 @@ const cancel = (item: Json, body = {}, by: Client = shop.owner) => by.patch(line
 const restore = (item: Json, by: Client = shop.owner) => by.patch(linePath(item, 'restore'));
 const reprice = (item: Json, price: number) => shop.owner.patch(linePath(item, 'price'), { price, reason: 'Promised' });
 const oatCoffee = (quantity: number) => line(menu.coffee, quantity, { addons: [{ id: menu.oatMilk.id }] });
-const pools = () => [stockOf('products', menu.cake), stockOf('addons', menu.oatMilk), stockOf('supplies', beans)];
+const pools = () => [
+  stockOf('products', menu.cake.id),
+  stockOf('addons', menu.oatMilk.id),
+  stockOf('supplies', beans.id),
+];
 
 describe('cancelling and restoring', () => {
   it('moves exactly what the sale recorded, whatever the catalog says by then', async () => {
@@ -60,7 +64,7 @@ describe('cancelling and restoring', () => {
   it('returns into an overdrawn pool, but does not restore from a short one', async () => {
     const [small] = (await placeOrder(shop.owner, [line(menu.cake, 2), line(menu.cake, 30)])).items;
     await cancel(small).ok();
-    expect(stockOf('products', menu.cake)).toBe(-10);
+    expect(stockOf('products', menu.cake.id)).toBe(-10);
     await expectRefusal(() => restore(small), 400, 'Insufficient stock for "Cake"');
   });
 
@@ -100,7 +104,7 @@ describe('cancelling and restoring', () => {
     expect(answer.order).toMatchObject({ total: 3.3, items: [{ status: 'voided' }, { status: 'pending' }, mirror] });
     expect(auditOf(order)).toContainEqual(['item_voided', { approved_by: manager.id }]);
     expect(await restore(cake).ok()).toEqual(answer);
-    expect(stockOf('products', menu.cake)).toBe(18);
+    expect(stockOf('products', menu.cake.id)).toBe(18);
   });
 
   it('cancels the order with its last line, and drops even a fixed charge', async () => {

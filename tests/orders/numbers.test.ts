@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { generateBillNumber, generateOrderNumber } from '../../src/shop/orders/numbers.ts';
 import { clock } from '../support/clock.ts';

@@ -4,10 +4,12 @@ import { on } from '../../src/shop/events.ts';
 import { listPriceExceptions } from '../../src/shop/orders/price-overrides.ts';
 import { enableStampCard, giveStamps } from '../support/customers.ts';
 import { addAddonGroup, addProduct, createMenu, type Menu } from '../support/menu.ts';
+import { rows } from '../support/rows.ts';
 import { line, placeOrder } from '../support/sale.ts';
 import { useShop } from '../support/shop.ts';
+import { stockOf } from '../support/stock.ts';
 import { enableTax } from '../support/tax.ts';
-import { addCustomerRow, auditOf, configureCharges, rows, saleTables, stockOf } from './stored.ts';
+import { addCustomerRow, auditOf, configureCharges, saleTables } from './stored.ts';
 
 let menu: Menu;
 const shop = useShop({ prepare: async ({ owner }) => (menu = await createMenu(owner)) });
@@ -124,9 +126,11 @@ describe('what an order touches', () => {
 
     const order = await placeOrder(shop.owner, [coffee, line(menu.cake, 21)]);
     await placeOrder(shop.owner, [line(menu.coffee)], { type: 'dine_in' });
-    expect([stockOf('products', menu.cake), stockOf('addons', menu.oatMilk), stockOf('supplies', supply)]).toEqual([
-      -1, 44, 7,
-    ]);
+    expect([
+      stockOf('products', menu.cake.id),
+      stockOf('addons', menu.oatMilk.id),
+      stockOf('supplies', supply.id),
+    ]).toEqual([-1, 44, 7]);
     expect(order.items).toMatchObject([
       { recipe_snapshot: { components: [{ quantity: 3 }] }, inventory_deducted_quantity: 0 },
       { inventory_product_id: menu.cake.id, inventory_deducted_quantity: 21, ingredient_cost: 42 },
@@ -193,7 +197,7 @@ describe('exactly once', () => {
 
     expect(replies.map(({ status }) => status).sort()).toEqual([200, 200, 200, 201]);
     expect(new Set(replies.map(({ bytes }) => bytes.toString())).size).toBe(1);
-    expect([stockOf('products', menu.cake), changes]).toEqual([19, ['order.created']]);
+    expect([stockOf('products', menu.cake.id), changes]).toEqual([19, ['order.created']]);
     expect(await send({ guest_count: 2 })).toMatchObject({
       status: 409,
       body: { error: 'Idempotency-Key was already used for a different order request' },

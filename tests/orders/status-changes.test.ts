@@ -2,15 +2,16 @@ import { expect, it, vi } from 'vitest';
 import { sql } from '../../src/db/sql.ts';
 import * as pins from '../../src/platform/pin-hash.ts';
 import { on } from '../../src/shop/events.ts';
-import { addTable, statusOf } from '../floor/floor-steps.ts';
 import type { Client, Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
+import { addTable, statusOf } from '../support/floor.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
+import { rows } from '../support/rows.ts';
 import { billOrder, line, payBill, placeOrder } from '../support/sale.ts';
 import { APPROVAL_PINS, useShop } from '../support/shop.ts';
-import { denyPermission } from '../support/stock.ts';
+import { denyPermission, stockOf } from '../support/stock.ts';
 import { cook, expectRefusal, LATER_TODAY, orderPath, storedBill } from './change-steps.ts';
-import { auditOf, rows, stockOf } from './stored.ts';
+import { auditOf } from './stored.ts';
 
 let menu: Menu;
 const shop = useShop({ prepare: async ({ owner }) => (menu = await createMenu(owner)) });
@@ -54,7 +55,7 @@ it('returns the stock of unstarted lines only, and needs a PIN once the kitchen 
   const { order: cancelled } = await move(order, 'cancelled', { ...PIN, reason: 'Left' }).ok();
   expect(cancelled).toMatchObject({ status: 'cancelled', cancellation_reason: 'Left', total: 34 });
   expect(cancelled.items.map(({ status }: Json) => status)).toEqual(['cancelled', 'cancelled', 'cancelled']);
-  expect([stockOf('products', menu.cake), stockOf('addons', menu.oatMilk)]).toEqual([18, 50]);
+  expect([stockOf('products', menu.cake.id), stockOf('addons', menu.oatMilk.id)]).toEqual([18, 50]);
   expect(auditOf(order).at(-1)?.[1]).toMatchObject({ overridden_safeguards: ['order_in_progress'], reason: 'Left' });
 });
 

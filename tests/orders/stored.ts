@@ -1,17 +1,13 @@
-import { type SqlValue, sql, sqlValue } from '../../src/db/sql.ts';
+import { sql } from '../../src/db/sql.ts';
 import type { Client, Json } from '../support/client.ts';
+import { rows } from '../support/rows.ts';
 
 const SALE_TABLES =
   `orders order_items order_item_addons order_audit_log order_idempotency sequences bills products addons
   inventory_movements supplies supply_movements loyalty_stamp_events tables`.split(/\s+/);
 
-export const rows = (text: string, ...values: SqlValue[]): Json[] => sql<Json>(text).all(...values);
-
 /** Everything that a sale writes, to compare before and after a refusal. */
 export const saleTables = () => SALE_TABLES.map((table) => rows(`SELECT * FROM ${table}`));
-
-export const stockOf = (table: 'products' | 'addons' | 'supplies', { id }: { id: string }) =>
-  sqlValue<number>(`SELECT stock_quantity FROM ${table} WHERE id = ?`).get(id);
 
 export function auditOf(order: { id: number }): [action: string, details: Json][] {
   const events = rows('SELECT action, details_json FROM order_audit_log WHERE order_id = ? ORDER BY id', order.id);

@@ -1,16 +1,16 @@
 import { expect, it } from 'vitest';
 import { insertRow, sql } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
-import { report } from '../closing/worked-day.ts';
-import { storeDayClose } from '../drawer/stored-rows.ts';
-import { addExpense, expenseBody, pay, TODAY, write } from '../expenses/books.ts';
 import type { Client } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
+import { addExpense, expenseBody, pay, TODAY, write } from '../support/expenses.ts';
 import { addProduct } from '../support/menu.ts';
+import { report } from '../support/reports.ts';
 import { line, sell } from '../support/sale.ts';
 import { closeDay, closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
 import { denyPermission } from '../support/stock.ts';
+import { storeDayClose } from '../support/stored-rows.ts';
 import { storeRefund, storeSale } from './takings.ts';
 
 const shop = useShop();

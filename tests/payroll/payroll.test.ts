@@ -2,9 +2,9 @@ import { describe, expect, it } from 'vitest';
 import { hourlyPayCents, salesPayCents, scaled } from '../../src/shop/payroll/formulas.ts';
 import { isSalaryCategory } from '../../src/shop/payroll/salary.ts';
 import { refund } from '../closing/worked-day.ts';
-import { expectedCash, expenseBody, rowCounts, TODAY } from '../expenses/books.ts';
 import type { Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
+import { expectedCash, expenseBody, expenseRowCounts, TODAY } from '../support/expenses.ts';
 import { addProduct } from '../support/menu.ts';
 import { line, placeOrder, sell } from '../support/sale.ts';
 import { closeShift, openShift } from '../support/shift.ts';
@@ -169,9 +169,9 @@ describe('payouts', () => {
 
   it('takes pay from the drawer, and returns it to the shift that is open then', async () => {
     expenseBody(shop.owner, 1, 'Sewage');
-    const empty = rowCounts();
+    const empty = expenseRowCounts();
     expect(await payout({ from_drawer: true })).toMatchObject({ status: 409, body: { code: 'cash_session_required' } });
-    expect(rowCounts()).toEqual(empty);
+    expect(expenseRowCounts()).toEqual(empty);
 
     await openShift(shop.owner, 5000);
     const { id, expense_id } = await payout({ from_drawer: true }).ok();
@@ -184,9 +184,9 @@ describe('payouts', () => {
     expect(await expectedCash(shop.owner)).toBe(3500);
 
     await closeShift(shop.owner);
-    const paid = rowCounts();
+    const paid = expenseRowCounts();
     expect((await shop.owner.delete(`/api/payroll/payouts/${id}`)).status).toBe(409);
-    expect(rowCounts()).toEqual(paid);
+    expect(expenseRowCounts()).toEqual(paid);
     await openShift(shop.owner, 100);
     await shop.owner.delete(`/api/payroll/payouts/${id}`).ok();
     expect(await expense()).toMatchObject({ status: 'voided', void_reason: 'Payroll payout undone' });

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { insertRow, sql } from '../../src/db/sql.ts';
 import { listInstalledPrintTemplates } from '../../src/printers/templates/lookups.ts';
 import { isAvailableBillTemplate, upgradeBillTemplateValue } from '../../src/printers/templates/selection.ts';

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { buildEscPosQrCode } from '../../src/print/escpos/qr-code.ts';
 import { printZReport } from '../../src/printers/jobs/z-report.ts';

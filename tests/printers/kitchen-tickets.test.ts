@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { KitchenStationRow } from '../../src/db/rows/configuration.ts';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { insertRow, sql } from '../../src/db/sql.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
 import { addPrinter, closedPort, connectPrinter } from '../support/printers.ts';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { formatReceipt } from '../../src/printers/receipt-format.ts';
 import { buildZReportBody, buildZReportSections } from '../../src/printers/z-report-lines.ts';
 import { SAMPLE_CLOSE, SAMPLE_RECEIPT } from '../support/print-samples.ts';

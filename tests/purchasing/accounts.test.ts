@@ -2,9 +2,10 @@ import { expect, it } from 'vitest';
 import { replaceExpense, voidExpense } from '../../src/shop/expenses/expenses.ts';
 import { recordExpensePayment } from '../../src/shop/expenses/payments.ts';
 import type { Json } from '../support/client.ts';
+import { rowCounts } from '../support/rows.ts';
 import { openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { addStockedProduct, addSupplier, movePool, rowCounts, stockOf } from '../support/stock.ts';
+import { addStockedProduct, addSupplier, movePool, stockOf } from '../support/stock.ts';
 
 let jam: Json;
 let farm: Json;

@@ -3,9 +3,10 @@ import { closeDatabase } from '../../src/db/connection.ts';
 import { initDatabase } from '../../src/db/open.ts';
 import { sql } from '../../src/db/sql.ts';
 import type { Client, Json } from '../support/client.ts';
+import { rowCounts } from '../support/rows.ts';
 import { openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { addStockedProduct, addSupplier, addSupply, denyPermission, rowCounts, stockOf } from '../support/stock.ts';
+import { addStockedProduct, addSupplier, addSupply, denyPermission, stockOf } from '../support/stock.ts';
 
 let beans: Json;
 let supplier: Json;

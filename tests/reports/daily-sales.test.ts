@@ -1,13 +1,14 @@
-import { afterEach, describe, expect, it, vi } from 'vitest';
-import { reportMessenger } from '../../src/api/routes/reports/delivery.ts';
+import { describe, expect, it } from 'vitest';
 import { now } from '../../src/db/timestamps.ts';
 import { dailySalesDataset } from '../../src/shop/reports/daily-sales/cache.ts';
-import { storeBill, storeMethod, TODAY } from '../drawer/stored-rows.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
+import { report } from '../support/reports.ts';
 import { line, sell } from '../support/sale.ts';
 import { useShop } from '../support/shop.ts';
-import { csvPart, report, workbookAt } from './trading-day.ts';
+import { storeBill, storeMethod, TODAY } from '../support/stored-rows.ts';
+import { useWhatsApp } from '../whatsapp/stand-in.ts';
+import { csvPart, workbookAt } from './trading-day.ts';
 
 const shop = useShop();
 
@@ -89,17 +90,11 @@ it('keeps a dataset for ten seconds, until a write, and for four ranges', () => 
 describe('on WhatsApp', () => {
   const send = (body: unknown = { phone_e164: '(212) 555-0123' }) =>
     shop.owner.post('/api/reports/daily-sales/whatsapp', body);
-  type Result = Awaited<ReturnType<ReturnType<typeof reportMessenger.get>['sendMessage']>>;
-  const answerWith = (result: Result) => {
-    const sendMessage = vi.fn(async () => result);
-    vi.spyOn(reportMessenger, 'get').mockReturnValue({ sendMessage, waitForMessageAck: async () => 'sent' });
-    return sendMessage;
-  };
-  afterEach(() => vi.restoreAllMocks());
+  const whatsApp = useWhatsApp(shop);
 
   it('sends the summary', async () => {
     await sellOne('See  http://cake.example', 1250);
-    const sendMessage = answerWith({ ok: true, messageId: 7 });
+    await whatsApp.link();
     const body = `📊 *Daily Sales Report - Corner Café*
 📅 *Business date:* Mar 10, 2026
 1 orders · 1 bills
@@ -119,14 +114,12 @@ describe('on WhatsApp', () => {
 
 🏆 *Top Products*
 1. See cake.example (1) - $1,250.00`;
-    expect(await send().ok()).toEqual({ success: true, deliveryStatus: 'sent', messageId: 7, body });
-    expect(sendMessage).toHaveBeenCalledWith(
-      expect.objectContaining({ phoneE164: '+12125550123', body, kind: 'daily_sales_report', userId: shop.owner.id }),
-    );
+    expect(await send().ok()).toEqual({ success: true, deliveryStatus: 'submitted', messageId: 1, body });
+    expect(whatsApp.sent).toMatchObject([{ to: '+12125550123', text: body }]);
   });
 
   it('gives the text back without a connection, with as many payments as fit', async () => {
-    answerWith({ ok: false, error: 'Offline', reason: 'not_connected' });
+    await shop.owner.post('/api/whatsapp/enable').ok();
     const empty = await send({ phone_e164: '+12125550123', from: '2026-03-01', to: '2026-03-31' }).ok();
     expect(empty).toMatchObject({ fallback: true, reason: 'not_connected' });
     expect(empty.body).toMatch(
@@ -147,10 +140,5 @@ describe('on WhatsApp', () => {
     [undefined, 400, 'feature_off'],
   ])('refuses %j', async (request, status, reason) => {
     expect(await send(request)).toMatchObject({ status, body: { reason } });
-  });
-
-  it('answers 429 while sending is paused', async () => {
-    answerWith({ ok: false, error: 'Wait', reason: 'cooldown' });
-    expect(await send()).toMatchObject({ status: 429, body: { error: 'Wait', reason: 'cooldown' } });
   });
 });

@@ -1,15 +1,16 @@
 import { describe, expect, it } from 'vitest';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { waitForDiagnostics } from '../../src/shop/diagnostics/background.ts';
-import { aggregates } from '../diagnostics/records.ts';
 import type { Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
+import { aggregates } from '../support/diagnostics.ts';
 import { addProduct } from '../support/menu.ts';
+import { report } from '../support/reports.ts';
 import { line, sell } from '../support/sale.ts';
 import { openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { csvPart, refund, report } from './trading-day.ts';
+import { csvPart, refund } from './trading-day.ts';
 
 const shop = useShop();
 const get = (path: string) => report(shop.owner, path);

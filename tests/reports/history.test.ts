@@ -1,7 +1,8 @@
 import { expect, it, vi } from 'vitest';
 import { getDatabase } from '../../src/db/connection.ts';
+import { report } from '../support/reports.ts';
 import { useShop } from '../support/shop.ts';
-import { report, ringUpDay } from './trading-day.ts';
+import { ringUpDay } from './trading-day.ts';
 
 const shop = useShop({ prepare: ringUpDay });
 

@@ -4,9 +4,10 @@ import { sqlValue } from '../../src/db/sql.ts';
 import type { Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import type { Menu } from '../support/menu.ts';
+import { report } from '../support/reports.ts';
 import { useShop } from '../support/shop.ts';
 import { enableTax } from '../support/tax.ts';
-import { csvPart, report, ringUpDay, workbookAt } from './trading-day.ts';
+import { csvPart, ringUpDay, workbookAt } from './trading-day.ts';
 
 let menu: Menu;
 const shop = useShop({

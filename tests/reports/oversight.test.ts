@@ -3,15 +3,15 @@ import type { CashClosureRow, CashSessionRow } from '../../src/db/rows/cash.ts';
 import { nextZNumber } from '../../src/db/sequences.ts';
 import { insertRow, sql } from '../../src/db/sql.ts';
 import { nextHandoverFor, SHIFT_CLOSURE_SELECT, type ShiftClosureRow } from '../../src/shop/reports/closed-shifts.ts';
-import { addExpense, expenseBody, write } from '../expenses/books.ts';
 import type { Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
+import { addExpense, expenseBody, write } from '../support/expenses.ts';
 import { addProduct, createMenu } from '../support/menu.ts';
+import { report } from '../support/reports.ts';
 import { billOrder, line, payBill, placeOrder, sell } from '../support/sale.ts';
 import { openShift } from '../support/shift.ts';
 import { type Staff, useShop } from '../support/shop.ts';
 import { addSupply, setRecipe } from '../support/stock.ts';
-import { report } from './trading-day.ts';
 
 const shop = useShop();
 const get = (path: string) => report(shop.owner, path);

@@ -2,6 +2,7 @@ import ExcelJS from 'exceljs';
 import type { Client, Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { createMenu } from '../support/menu.ts';
+import { report } from '../support/reports.ts';
 import { billOrder, line, payBill, placeOrder, sell } from '../support/sale.ts';
 import { openShift } from '../support/shift.ts';
 import { APPROVAL_PINS, type Shop } from '../support/shop.ts';
@@ -65,8 +66,6 @@ export function refund({ owner }: Shop, request: object): Promise<Json> {
   const approval = { approver_id: owner.id, override_pin: APPROVAL_PINS.owner };
   return owner.post('/api/refunds', { method: 'cash', reason: 'Cold', ...approval, ...request }).ok();
 }
-
-export const report = (by: Client, path: string): Promise<Json> => by.get(`/api/reports/${path}`).ok();
 
 /** The lines of one CSV part of the daily sales, without the header. */
 export async function csvPart(by: Client, part: string, range = ''): Promise<string[]> {

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
 import { on } from '../../src/shop/events.ts';
 import { useShop } from '../support/shop.ts';

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { closeDatabase } from '../../src/db/connection.ts';
 import { initDatabase } from '../../src/db/open.ts';
-import { getSettingValue } from '../../src/db/settings-store.ts';
+import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { getOfflineModeAbortSignal, isOfflineMode, onOfflineModeEnabled } from '../../src/platform/offline-mode.ts';
 import { fetchOutside } from '../../src/platform/outbound-http.ts';
 import { on } from '../../src/shop/events.ts';

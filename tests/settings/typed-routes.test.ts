@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { UserPermissionOverrideRow } from '../../src/db/rows/staff.ts';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { insertRow } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
 import { getRegionalSnapshot } from '../../src/shop/settings/regional.ts';

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { getDatabase } from '../../src/db/connection.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
-import { parsePhoneE164 } from '../../src/rules/phones.ts';
+import { parsePhoneE164 } from '../../src/rules/customers/phones.ts';
 import { seedSetupProfile } from '../../src/shop/setup/seeds/profile.ts';
 import { insertCustomer } from '../../src/shop/setup/seeds/rows.ts';
 import { useRegister } from '../support/register.ts';

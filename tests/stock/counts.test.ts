@@ -2,8 +2,9 @@ import { expect, it } from 'vitest';
 import type { Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
+import { rowCounts } from '../support/rows.ts';
 import { useShop } from '../support/shop.ts';
-import { addStockedProduct, addSupply, denyPermission, rowCounts, stockOf } from '../support/stock.ts';
+import { addStockedProduct, addSupply, denyPermission, stockOf } from '../support/stock.ts';
 
 let beans: Json;
 let sugar: Json;

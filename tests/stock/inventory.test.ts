@@ -6,8 +6,9 @@ import { roundQuantity } from '../../src/rules/stock/units.ts';
 import { orderItemInventoryTarget, type StockMove } from '../../src/shop/stock/inventory.ts';
 import type { Json } from '../support/client.ts';
 import { addAddonGroup } from '../support/menu.ts';
+import { rowCounts } from '../support/rows.ts';
 import { useShop } from '../support/shop.ts';
-import { addStockedProduct, movePool, rowCounts, stockOf } from '../support/stock.ts';
+import { addStockedProduct, movePool, stockOf } from '../support/stock.ts';
 
 let cake: Json;
 let slice: Json;

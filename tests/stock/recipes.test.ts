@@ -1,6 +1,6 @@
 import { assert, expect, it } from 'vitest';
 import { withTxn } from '../../src/db/connection.ts';
-import { upsertSettings } from '../../src/db/settings-store.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { parseRecipeSnapshot, scaleRecipeSnapshot } from '../../src/rules/stock/recipe-snapshot.ts';
 import { resolveOrderItemCost } from '../../src/shop/stock/line-cost.ts';

@@ -2,8 +2,9 @@ import { expect, it, vi } from 'vitest';
 import { captureOperationFailure } from '../../src/shop/diagnostics/capture.ts';
 import type { Json } from '../support/client.ts';
 import { addProduct } from '../support/menu.ts';
+import { rowCounts } from '../support/rows.ts';
 import { useShop } from '../support/shop.ts';
-import { addSupply, rowCounts, setRecipe } from '../support/stock.ts';
+import { addSupply, setRecipe } from '../support/stock.ts';
 
 vi.mock('../../src/shop/diagnostics/capture.ts', { spy: true });
 

@@ -2,11 +2,12 @@
 import fc from 'fast-check';
 import { expect, it } from 'vitest';
 import { forgetRequestCounts } from '../../src/api/http/request-limit.ts';
-import { TERMINAL_ITEM_STATUSES } from '../../src/rules/item-statuses.ts';
-import { backUp, column, restore, rows, useBackupShop } from '../backup/backup-steps.ts';
+import { TERMINAL_ITEM_STATUSES } from '../../src/rules/orders/item-statuses.ts';
 import { edit, linePath, orderPath } from '../orders/change-steps.ts';
+import { backUp, restore, useBackupShop } from '../support/backup.ts';
 import type { Call, Json } from '../support/client.ts';
 import { addAddonGroup, addProduct } from '../support/menu.ts';
+import { column, rows } from '../support/rows.ts';
 import { billOrder, line, placeOrder, sell } from '../support/sale.ts';
 import { APPROVAL_PINS } from '../support/shop.ts';
 import { addStockedProduct, addSupplier, addSupply, expectSoundLedger, setRecipe, stockOf } from '../support/stock.ts';

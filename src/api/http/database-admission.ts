@@ -1,13 +1,19 @@
 import type { NextFunction, Request, Response } from 'express';
-import { DatabaseAdmissionReservation, isDatabaseMaintenanceActive } from '../../db/admission.ts';
 import { isDatabaseAccessClosed } from '../../db/connection.ts';
-import { consumeDatabaseMaintenanceHandoff, MAINTENANCE_HANDOFF_HEADER } from '../../db/maintenance-handoff.ts';
+import { DatabaseAdmissionReservation, isDatabaseMaintenanceActive } from '../../db/maintenance/admission.ts';
+import {
+  consumeDatabaseMaintenanceHandoff,
+  MAINTENANCE_HANDOFF_HEADER,
+} from '../../db/maintenance/maintenance-handoff.ts';
 import { isLoopbackAddress } from '../../platform/ip-addresses.ts';
+import { withoutTrailingSlashes } from '../../rules/allowed-urls.ts';
 
 declare module 'express-serve-static-core' {
   interface Request {
     /** Set on every counted request, so that a listener which forwards it can hand its admission on. */
     databaseAdmissionReservation?: DatabaseAdmissionReservation;
+    /** Stops counting the request ahead of its answer, for a handler that maintenance need not wait for. */
+    leaveDatabaseAdmission?: () => void;
   }
 }
 
@@ -42,7 +48,7 @@ export function databaseMaintenanceMiddleware(req: Request, res: Response, next:
     handedOver?.release();
   } else {
     req.databaseAdmissionReservation = handedOver ?? new DatabaseAdmissionReservation();
-    releaseWhenEnded(res, req.databaseAdmissionReservation);
+    req.leaveDatabaseAdmission = releaseWhenEnded(res, req.databaseAdmissionReservation);
   }
   next();
 }
@@ -54,18 +60,15 @@ function takeHandoff(req: Request): DatabaseAdmissionReservation | null {
   return consumeDatabaseMaintenanceHandoff(token);
 }
 
-function withoutTrailingSlashes(path: string): string {
-  let end = path.length;
-  while (path[end - 1] === '/') end -= 1;
-  return path.slice(0, end);
-}
-
-function releaseWhenEnded(res: Response, reservation: DatabaseAdmissionReservation): void {
+function releaseWhenEnded(res: Response, reservation: DatabaseAdmissionReservation): () => void {
+  let isHeld = true;
   const release = () => {
     res.off('finish', release).off('close', release);
-    reservation.release();
+    if (isHeld) reservation.release();
+    isHeld = false;
   };
   // A client that left while its body was being read has closed the response already, and no event will follow.
   if (res.closed) release();
   else res.on('finish', release).on('close', release);
+  return release;
 }

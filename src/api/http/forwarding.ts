@@ -4,11 +4,11 @@ import {
   createDatabaseMaintenanceHandoff,
   MAINTENANCE_HANDOFF_HEADER,
   revokeDatabaseMaintenanceHandoff,
-} from '../../db/maintenance-handoff.ts';
+} from '../../db/maintenance/maintenance-handoff.ts';
 import { log } from '../../platform/log.ts';
 import { getServerPort } from '../../platform/ports.ts';
 import { Answer } from './answer.ts';
-import { type ApiRequest, param } from './request.ts';
+import { type ApiRequest, idOf } from './request.ts';
 import { getHttpRequestSignal } from './request-tracking.ts';
 
 /** Repeats the request on the main listener, at the route's own path, and gives its status, type and bytes back. */
@@ -29,7 +29,7 @@ export async function forwardToMainApi(req: ApiRequest, routePath: string): Prom
 }
 
 function targetOf(req: ApiRequest, routePath: string): string {
-  const path = routePath.replace(':id', () => encodeURIComponent(param(req, 'id')));
+  const path = routePath.replace(':id', () => encodeURIComponent(idOf(req)));
   const query = new URLSearchParams();
   for (const [name, values] of Object.entries(req.query)) {
     for (const value of [values].flat()) query.append(name, String(value));

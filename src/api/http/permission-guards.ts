@@ -1,7 +1,7 @@
-import type { PermissionId } from '../../rules/permissions.ts';
+import type { PermissionId } from '../../rules/access/permissions.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { hasAnyPermission } from '../../shop/identity/authorization.ts';
-import { userOf } from './request.ts';
+import { userIdOf } from './request.ts';
 import { demanding, type Guard } from './router.ts';
 
 export function requirePermission(permission: PermissionId): Guard {
@@ -15,7 +15,7 @@ export function requireAnyPermission(...permissions: [PermissionId, ...Permissio
 /** Passes a user who holds one of the permissions. The refusal names `named`, where one is given. */
 export function permissionGuard(permissions: readonly PermissionId[], named?: PermissionId): Guard {
   return demanding(permissions, (req, _res, next) => {
-    if (!hasAnyPermission(userOf(req).userId, permissions)) throw permissionDenied(named);
+    if (!hasAnyPermission(userIdOf(req), permissions)) throw permissionDenied(named);
     next();
   });
 }

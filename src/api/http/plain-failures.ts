@@ -1,6 +1,6 @@
 import { log } from '../../platform/log.ts';
 import { Refusal } from '../../rules/refusal.ts';
-import { RegionalNotConfiguredError } from '../../rules/regional-snapshot.ts';
+import { RegionalNotConfiguredError } from '../../rules/regional/regional-snapshot.ts';
 import type { FailurePolicy } from './failures.ts';
 
 /** For the routes to which a store without a country is a failure like any other, and not a 409. */
@@ -11,4 +11,9 @@ export function plainFailures(logAs = '[API] Internal error:', message = 'Intern
     return new Refusal(500, message);
   };
   return { logAs, message, translate };
+}
+
+/** For the routes that answer a store without a country with the bare code in place of the words. */
+export function missingCountryAsCode(error: unknown): Refusal | undefined {
+  return error instanceof RegionalNotConfiguredError ? new Refusal(409, 'regional_not_configured') : undefined;
 }

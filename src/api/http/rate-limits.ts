@@ -3,6 +3,7 @@ import { ipKeyGenerator, type RateLimitInfo } from 'express-rate-limit';
 import { sha256Hex } from '../../platform/digest.ts';
 import { envInteger } from '../../platform/environment.ts';
 import { isAllowedPrivateIp } from '../../platform/ip-addresses.ts';
+import { MINUTE_MS } from '../../rules/durations.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { bearerToken, verifySessionToken } from '../../shop/identity/session-tokens.ts';
 import { clientAddress } from './client-address.ts';
@@ -17,14 +18,14 @@ declare module 'express-serve-static-core' {
   }
 }
 
-const DEFAULT_WINDOW_MS = 60_000;
+const DEFAULT_WINDOW_MS = MINUTE_MS;
 const DEFAULT_MAX = 100;
-const API_RATE_WINDOW_MS = 60_000;
+const API_RATE_WINDOW_MS = MINUTE_MS;
 const API_RATE_LIMIT_PER_ADDRESS = 3000;
 const API_RATE_LIMIT_PER_CLIENT = 600;
 
 const AUTH_LIMIT = {
-  windowMs: 15 * 60_000,
+  windowMs: 15 * MINUTE_MS,
   message: { error: 'Too many authentication attempts. Please try again later.' },
 };
 

@@ -1,4 +1,5 @@
 import { MemoryStore, type Options, rateLimit } from 'express-rate-limit';
+import { MINUTE_MS } from '../../rules/durations.ts';
 import type { Guard } from './router.ts';
 
 const stores: MemoryStore[] = [];
@@ -8,7 +9,7 @@ export function requestLimit(options: Partial<Options> & Pick<Options, 'limit'>)
   const store = new MemoryStore();
   stores.push(store);
   return rateLimit({
-    windowMs: 60_000,
+    windowMs: MINUTE_MS,
     standardHeaders: true,
     legacyHeaders: false,
     validate: false,

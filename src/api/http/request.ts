@@ -1,5 +1,5 @@
 import type { Request } from 'express';
-import { type Fields, fieldsOf } from '../../rules/fields.ts';
+import { type Fields, fieldsOf, textOrUndefined } from '../../rules/fields.ts';
 import { INVALID_IDEMPOTENCY_KEY, isIdempotencyKey } from '../../rules/idempotency-keys.ts';
 import { Refusal, type RefusalDiagnosis } from '../../rules/refusal.ts';
 import type { RequestUser } from '../../shop/identity/request-user.ts';
@@ -21,6 +21,10 @@ export function userOf(req: ApiRequest): RequestUser {
   return req.user;
 }
 
+export function userIdOf(req: ApiRequest): string {
+  return userOf(req).userId;
+}
+
 /** The fields of the JSON body; none when it is not an object. */
 export function bodyOf(req: ApiRequest): Fields {
   return fieldsOf(req.body);
@@ -33,10 +37,14 @@ export function param(req: ApiRequest, name: string): string {
   return value;
 }
 
+/** The `:id` of the route's path. */
+export function idOf(req: ApiRequest): string {
+  return param(req, 'id');
+}
+
 /** A query parameter that was given exactly once. */
 export function queryText(req: ApiRequest, name: string): string | undefined {
-  const value = req.query[name];
-  return typeof value === 'string' ? value : undefined;
+  return textOrUndefined(req.query[name]);
 }
 
 /** The `Idempotency-Key` header of a repeatable write, or null when there is none. */

@@ -1,4 +1,4 @@
-import { isKdsEnabled, isServerAppEnabled } from '../../db/switches.ts';
+import { isKdsEnabled, isServerAppEnabled } from '../../db/settings/switches.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import type { Guard } from './router.ts';
 

@@ -1,4 +1,4 @@
-import { isKdsEnabled } from '../../db/switches.ts';
+import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { findAccount } from '../../shop/identity/accounts.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
@@ -56,5 +56,5 @@ function welcome(client: KdsClient, token: string, viewer: KitchenViewer): void 
   clearTimeout(client.authTimeout);
   const { userId: id, name, role, categoryIds, stationIds } = viewer;
   send(client, { type: 'auth_success', user: { id, name, role, categoryIds, stationIds } });
-  new SnapshotRound().send(client, viewer);
+  new SnapshotRound().sendActiveOrders(client, viewer);
 }

@@ -1,6 +1,6 @@
-import { isDatabaseMaintenanceActive } from '../../db/admission.ts';
 import { withTxn } from '../../db/connection.ts';
-import { isKdsEnabled } from '../../db/switches.ts';
+import { isDatabaseMaintenanceActive } from '../../db/maintenance/admission.ts';
+import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { log } from '../../platform/log.ts';
 import { clients, closeAllClients, forgetClient, isOpen, type KdsClient, REASONS, reauthorize } from './clients.ts';
 import { SnapshotRound } from './snapshots.ts';
@@ -41,7 +41,7 @@ function sendBoards(): void {
 function sendBoard(client: KdsClient, round: SnapshotRound): void {
   try {
     const viewer = reauthorize(client);
-    if (viewer) round.send(client, viewer);
+    if (viewer) round.sendActiveOrders(client, viewer);
   } catch (error) {
     log.error('[KDS] Broadcast error for client group:', error);
   }

@@ -1,6 +1,6 @@
 /** The kitchen screens that are connected, on either listener. */
 import { WebSocket } from 'ws';
-import { isKdsEnabled } from '../../db/switches.ts';
+import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
 import { findTerminalUser } from '../../shop/identity/live-session.ts';
 import { type KitchenViewer, resolveKitchenViewer } from '../../shop/kitchen/scope.ts';

@@ -1,6 +1,6 @@
 /** One timer for both listeners. It ends sessions that have lapsed, refreshes stale boards and drops dead sockets. */
-import { isDatabaseMaintenanceActive } from '../../db/admission.ts';
-import { isKdsEnabled } from '../../db/switches.ts';
+import { isDatabaseMaintenanceActive } from '../../db/maintenance/admission.ts';
+import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { log } from '../../platform/log.ts';
 import { clients, closeKdsClient, forgetClient, isOpen, type KdsClient, REASONS, reauthorize } from './clients.ts';
 import { SnapshotRound } from './snapshots.ts';
@@ -39,7 +39,7 @@ function tick(): void {
 function refresh(client: KdsClient, round: SnapshotRound): void {
   const viewer = reauthorize(client);
   try {
-    if (viewer && isOpen(client) && round.isDue(client, viewer)) round.send(client, viewer);
+    if (viewer && isOpen(client) && round.isDue(client, viewer)) round.sendActiveOrders(client, viewer);
   } catch (error) {
     log.error('[KDS] Category refresh error:', error);
     closeKdsClient(client, 'Could not refresh KDS permissions');

@@ -1,6 +1,9 @@
 /** Speaks to the kitchen screens. They sign in by message: an upgrade passes none of the HTTP chain. */
 import type { RawData, WebSocket, WebSocketServer } from 'ws';
-import { isDatabaseMaintenanceActive, registerDatabaseMaintenanceStartListener } from '../../db/admission.ts';
+import {
+  isDatabaseMaintenanceActive,
+  registerDatabaseMaintenanceStartListener,
+} from '../../db/maintenance/admission.ts';
 import { log } from '../../platform/log.ts';
 import { type Fields, fieldsOf, parseJson } from '../../rules/fields.ts';
 import { handleAuth } from './authentication.ts';

@@ -24,7 +24,7 @@ export class SnapshotRound {
   }
 
   /** Throws when the snapshot cannot be built. */
-  send(client: KdsClient, viewer: KitchenViewer): void {
+  sendActiveOrders(client: KdsClient, viewer: KitchenViewer): void {
     const scope = findScope(viewer);
     if (!scope) throw new Error(STATIONS_UNREADABLE);
     // Taken first: a line that expires while the board is read must still count as news at the next heartbeat.

@@ -1,4 +1,4 @@
-import { isKdsEnabled } from '../../db/switches.ts';
+import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { log } from '../../platform/log.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';

@@ -1,7 +1,7 @@
 import type { IncomingMessage, Server } from 'node:http';
 import { WebSocketServer } from 'ws';
-import { isDatabaseMaintenanceActive } from '../../db/admission.ts';
-import { isKdsEnabled } from '../../db/switches.ts';
+import { isDatabaseMaintenanceActive } from '../../db/maintenance/admission.ts';
+import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { log } from '../../platform/log.ts';
 import { setupKdsWebSocket } from '../kitchen-socket/protocol.ts';
 

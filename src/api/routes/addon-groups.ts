@@ -8,7 +8,7 @@ import {
 } from '../../shop/catalog/addons/groups.ts';
 import { created } from '../http/answer.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, param, userIdOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
 import { router } from '../http/router.ts';
 import { wantsInactive } from './products.ts';
@@ -20,8 +20,8 @@ const write = [addonGroupWriteRateLimit, requirePermission('catalog.manage')] as
 
 export const addonGroupRoutes = router([
   ['GET', '/', ...read, (req) => ({ addon_groups: listAddonGroups(wantsInactive(req, 'include_inactive')) })],
-  ['GET', '/:id', ...read, (req) => ({ addon_group: getAddonGroup(param(req, 'id')) })],
-  ['POST', '/', ...write, (req) => created({ addon_group: createAddonGroup(bodyOf(req), userOf(req).userId) })],
+  ['GET', '/:id', ...read, (req) => ({ addon_group: getAddonGroup(idOf(req)) })],
+  ['POST', '/', ...write, (req) => created({ addon_group: createAddonGroup(bodyOf(req), userIdOf(req)) })],
   ['PUT', '/:id', ...write, putGroup],
   ['DELETE', '/:id', ...write, removeGroup],
   ['POST', '/:groupId/addons', ...write, postAddon],
@@ -30,20 +30,20 @@ export const addonGroupRoutes = router([
 ]);
 
 function putGroup(req: ApiRequest) {
-  return { addon_group: updateAddonGroup(param(req, 'id'), bodyOf(req), userOf(req).userId) };
+  return { addon_group: updateAddonGroup(idOf(req), bodyOf(req), userIdOf(req)) };
 }
 
 function removeGroup(req: ApiRequest) {
-  deleteAddonGroup(param(req, 'id'));
+  deleteAddonGroup(idOf(req));
   return { message: 'Addon group deleted' };
 }
 
 function postAddon(req: ApiRequest) {
-  return created({ addon: createAddon(param(req, 'groupId'), bodyOf(req), userOf(req).userId) });
+  return created({ addon: createAddon(param(req, 'groupId'), bodyOf(req), userIdOf(req)) });
 }
 
 function putAddon(req: ApiRequest) {
-  return { addon: updateAddon(param(req, 'groupId'), param(req, 'addonId'), bodyOf(req), userOf(req).userId) };
+  return { addon: updateAddon(param(req, 'groupId'), param(req, 'addonId'), bodyOf(req), userIdOf(req)) };
 }
 
 function removeAddon(req: ApiRequest) {

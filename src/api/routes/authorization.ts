@@ -1,5 +1,5 @@
-import { PERMISSION_DEFINITIONS } from '../../rules/permissions.ts';
-import { ROLE_KEYS } from '../../rules/roles.ts';
+import { PERMISSION_DEFINITIONS } from '../../rules/access/permissions.ts';
+import { ROLE_KEYS } from '../../rules/access/roles.ts';
 import { listPermissionAudit } from '../../shop/identity/permission-audit.ts';
 import {
   type Editor,
@@ -12,7 +12,7 @@ import {
 import { listStaff } from '../../shop/identity/staff-directory.ts';
 import { clientAddress } from '../http/client-address.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, param, userIdOf } from '../http/request.ts';
 import { router } from '../http/router.ts';
 
 export const authorizationRoutes = router(
@@ -34,5 +34,5 @@ export const authorizationRoutes = router(
 );
 
 function editorOf(req: ApiRequest): Editor {
-  return { userId: userOf(req).userId, address: clientAddress(req) };
+  return { userId: userIdOf(req), address: clientAddress(req) };
 }

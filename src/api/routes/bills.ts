@@ -1,7 +1,6 @@
 import { errorMessage } from '../../rules/errors.ts';
 import { type Fields, isRecord } from '../../rules/fields.ts';
-import { Refusal } from '../../rules/refusal.ts';
-import { RegionalNotConfiguredError } from '../../rules/regional-snapshot.ts';
+import { RegionalNotConfiguredError } from '../../rules/regional/regional-snapshot.ts';
 import { toggleCharge } from '../../shop/billing/charge-toggle.ts';
 import { discountBill } from '../../shop/billing/discount.ts';
 import { ApprovalRefusal } from '../../shop/billing/discount-policy.ts';
@@ -16,7 +15,8 @@ import { Answer, created } from '../http/answer.ts';
 import { clientAddress } from '../http/client-address.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, idempotencyKeyOf, param, userOf } from '../http/request.ts';
+import { plainFailures } from '../http/plain-failures.ts';
+import { type ApiRequest, bodyOf, idempotencyKeyOf, idOf, param, userIdOf } from '../http/request.ts';
 import { failing, router } from '../http/router.ts';
 
 const read = requirePermission('bills.read');
@@ -33,11 +33,8 @@ const PAYMENT_FAILURES: FailurePolicy = {
 };
 
 const FAILURES = {
-  read: {
-    // Reading has two refusals of its own; a store without a country is not the caller's mistake.
-    translate: (error) =>
-      error instanceof RegionalNotConfiguredError ? new Refusal(500, 'Internal server error') : undefined,
-  },
+  // Reading has two refusals of its own; a store without a country is not the caller's mistake.
+  read: plainFailures(),
   generate: {
     refused: (refusal) =>
       refusal instanceof RegionalNotConfiguredError
@@ -86,10 +83,6 @@ export const billRoutes = router([
   ['GET', '/:id/print-history', read, (req) => ({ prints: listPrints(idOf(req)) })],
 ]);
 
-function idOf(req: ApiRequest): string {
-  return param(req, 'id');
-}
-
 function getOrderBill(req: ApiRequest) {
   return { bill: describeLatestBill(param(req, 'orderId')) };
 }
@@ -119,18 +112,18 @@ function payLines(req: ApiRequest, body: Fields, lines: unknown[]) {
   const offer = { pin: body.override_pin, address: clientAddress(req), approverId: namedApprovers(body)[0] };
   return takePayment(
     { billId: idOf(req), lines, customerId: body.customer_id },
-    { userId: userOf(req).userId, idempotencyKey: idempotencyKeyOf(req), offer },
+    { userId: userIdOf(req), idempotencyKey: idempotencyKeyOf(req), offer },
   );
 }
 
 async function postDiscount(req: ApiRequest) {
-  return { bill: await discountBill(idOf(req), bodyOf(req), userOf(req).userId, clientAddress(req)) };
+  return { bill: await discountBill(idOf(req), bodyOf(req), userIdOf(req), clientAddress(req)) };
 }
 
 function patchCharges(req: ApiRequest) {
-  return { bill: toggleCharge(idOf(req), bodyOf(req), userOf(req).userId) };
+  return { bill: toggleCharge(idOf(req), bodyOf(req), userIdOf(req)) };
 }
 
 function postPrint(req: ApiRequest) {
-  return printReceipt(Number.parseInt(idOf(req), 10), userOf(req).userId, bodyOf(req).print_type);
+  return printReceipt(Number.parseInt(idOf(req), 10), userIdOf(req), bodyOf(req).print_type);
 }

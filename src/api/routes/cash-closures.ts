@@ -5,7 +5,7 @@ import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { plainFailures } from '../http/plain-failures.ts';
-import { type ApiRequest, bodyOf, param, queryText, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, queryText, userIdOf } from '../http/request.ts';
 import { getHttpRequestSignal } from '../http/request-tracking.ts';
 import { failing, router } from '../http/router.ts';
 import { cashFailures, wordsOnly } from './cash-failures.ts';
@@ -34,19 +34,19 @@ function getMovements(req: ApiRequest) {
 }
 
 function postMovement(req: ApiRequest) {
-  return created({ movement: recordMovement(bodyOf(req), userOf(req).userId) });
+  return created({ movement: recordMovement(bodyOf(req), userIdOf(req)) });
 }
 
 function postVoid(req: ApiRequest) {
-  return { movement: voidMovement(param(req, 'id'), bodyOf(req), userOf(req).userId) };
+  return { movement: voidMovement(idOf(req), bodyOf(req), userIdOf(req)) };
 }
 
 function postDayClose(req: ApiRequest) {
-  return created({ zReport: closeDay(bodyOf(req), userOf(req).userId) });
+  return created({ zReport: closeDay(bodyOf(req), userIdOf(req)) });
 }
 
 function postPrint(req: ApiRequest) {
   // The answer echoes `isReprint` only to a request that had a body, and the parser turns none into an empty object.
   const hasBody = Number(req.get('content-length')) > 0 || req.get('transfer-encoding') !== undefined;
-  return printClosure(param(req, 'id'), hasBody ? req.body : undefined, userOf(req).userId, getHttpRequestSignal(req));
+  return printClosure(idOf(req), hasBody ? req.body : undefined, userIdOf(req), getHttpRequestSignal(req));
 }

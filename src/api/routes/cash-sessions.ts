@@ -5,7 +5,7 @@ import { cashDrawerPolicy } from '../../shop/drawer/gate.ts';
 import { currentShift, openShift } from '../../shop/drawer/shifts.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, userIdOf, userOf } from '../http/request.ts';
 import { failing, router } from '../http/router.ts';
 import { cashFailures, wordsOnly } from './cash-failures.ts';
 
@@ -23,7 +23,7 @@ const FAILURES = {
 } satisfies Record<string, FailurePolicy>;
 
 export const cashSessionRoutes = router([
-  ['POST', '/open', open, failing(FAILURES.open, (req) => openShift(bodyOf(req), userOf(req).userId))],
+  ['POST', '/open', open, failing(FAILURES.open, (req) => openShift(bodyOf(req), userIdOf(req)))],
   ['GET', '/handover', open, failing(FAILURES.handover, handoverExpected)],
   ['GET', '/drawer-policy', view, failing(FAILURES.policy, cashDrawerPolicy)],
   ['GET', '/current', view, failing(FAILURES.current, currentShift)],
@@ -32,7 +32,7 @@ export const cashSessionRoutes = router([
 ]);
 
 function postClose(req: ApiRequest) {
-  return closeShift(param(req, 'id'), bodyOf(req), userOf(req));
+  return closeShift(idOf(req), bodyOf(req), userOf(req));
 }
 
 function withoutDayClosedCode(error: unknown) {

@@ -4,7 +4,7 @@ import { getCategory, listCategories } from '../../shop/catalog/categories/reads
 import { createCategory, updateCategory } from '../../shop/catalog/categories/writes.ts';
 import { created } from '../http/answer.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, queryText } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, queryText } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
 import { router } from '../http/router.ts';
 
@@ -14,9 +14,9 @@ const write = [categoryWriteRateLimit, requirePermission('catalog.manage')] as c
 
 export const categoryRoutes = router([
   ['GET', '/', view, getCategories],
-  ['GET', '/:id', view, (req) => ({ category: getCategory(param(req, 'id')) })],
+  ['GET', '/:id', view, (req) => ({ category: getCategory(idOf(req)) })],
   ['POST', '/', ...write, (req) => created({ category: createCategory(bodyOf(req)) })],
-  ['PUT', '/:id', ...write, (req) => ({ category: updateCategory(param(req, 'id'), bodyOf(req)) })],
+  ['PUT', '/:id', ...write, (req) => ({ category: updateCategory(idOf(req), bodyOf(req)) })],
   ['DELETE', '/:id', ...write, removeCategory],
 ]);
 
@@ -30,6 +30,6 @@ function getCategories(req: ApiRequest) {
 }
 
 function removeCategory(req: ApiRequest) {
-  deleteCategory(param(req, 'id'), { action: queryText(req, 'action'), reassignTo: queryText(req, 'reassign_to') });
+  deleteCategory(idOf(req), { action: queryText(req, 'action'), reassignTo: queryText(req, 'reassign_to') });
   return { message: 'Category deleted' };
 }

@@ -9,7 +9,7 @@ import { requireCounterOwner } from '../../shop/settings/write-setting.ts';
 import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requireAnyPermission, requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, queryText, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, queryText, userOf } from '../http/request.ts';
 import { failing, type Guard, router } from '../http/router.ts';
 
 const view = requireAnyPermission(
@@ -37,7 +37,7 @@ const FAILURES = {
 
 export const counterRoutes = router([
   ['GET', '/', view, failing(FAILURES.list, getCounters)],
-  ['GET', '/:id', view, failing(FAILURES.fetch, (req) => ({ counter: requireCounter(param(req, 'id')) }))],
+  ['GET', '/:id', view, failing(FAILURES.fetch, (req) => ({ counter: requireCounter(idOf(req)) }))],
   ['POST', '/', manage, ownerOnly, failing(FAILURES.create, postCounter)],
   ['PUT', '/:id', manage, ownerOnly, failing(FAILURES.update, putCounter)],
   ['DELETE', '/:id', manage, ownerOnly, failing(FAILURES.delete, removeCounter)],
@@ -52,10 +52,10 @@ function postCounter(req: ApiRequest) {
 }
 
 function putCounter(req: ApiRequest) {
-  return { counter: updateCounter(param(req, 'id'), bodyOf(req)) };
+  return { counter: updateCounter(idOf(req), bodyOf(req)) };
 }
 
 function removeCounter(req: ApiRequest) {
-  deleteCounter(param(req, 'id'));
+  deleteCounter(idOf(req));
   return { success: true };
 }

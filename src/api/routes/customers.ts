@@ -17,7 +17,7 @@ import { describeWallet } from '../../shop/customers/wallet.ts';
 import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, queryText, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, queryText, userIdOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
 import { failing, router } from '../http/router.ts';
 
@@ -53,9 +53,9 @@ export const customerRoutes = router([
   ['GET', '/:id/wallet', ...view, (req) => describeWallet(idOf(req))],
   ['GET', '/:id/stamps', ...view, getStampCard],
   ['GET', '/:id/card', ...view, (req) => getCustomerCard(idOf(req))],
-  ['POST', '/scan-code', ...view, (req) => ({ customer: scanCard(bodyOf(req), actorOf(req)) })],
-  ['POST', '/loyalty-import', ...manage, (req) => importLoyaltyBalances(readLoyaltyImport(bodyOf(req)), actorOf(req))],
-  ['POST', '/:id/stamps/adjust', ...manage, (req) => adjustStamps(idOf(req), bodyOf(req), actorOf(req))],
+  ['POST', '/scan-code', ...view, (req) => ({ customer: scanCard(bodyOf(req), userIdOf(req)) })],
+  ['POST', '/loyalty-import', ...manage, (req) => importLoyaltyBalances(readLoyaltyImport(bodyOf(req)), userIdOf(req))],
+  ['POST', '/:id/stamps/adjust', ...manage, (req) => adjustStamps(idOf(req), bodyOf(req), userIdOf(req))],
   ['GET', '/:id/top-items', ...view, (req) => ({ items: getCustomerTopItems(idOf(req)) })],
   ['POST', '/', ...create, failing(FAILURES.create, postCustomer)],
   ['PUT', '/:id', ...edit, failing(FAILURES.update, putCustomer)],
@@ -72,19 +72,16 @@ export const crmRoutes = router([
   ['GET', '/lookup', ...lookUp, (req) => lookUpCustomerByPhone(queryText(req, 'phone'))],
 ]);
 
-const idOf = (req: ApiRequest) => param(req, 'id');
-const actorOf = (req: ApiRequest) => userOf(req).userId;
-
 function postCustomer(req: ApiRequest) {
-  return created({ customer: createCustomer(bodyOf(req), actorOf(req)) });
+  return created({ customer: createCustomer(bodyOf(req), userIdOf(req)) });
 }
 
 function putCustomer(req: ApiRequest) {
-  return { customer: updateCustomer(idOf(req), bodyOf(req), actorOf(req)) };
+  return { customer: updateCustomer(idOf(req), bodyOf(req), userIdOf(req)) };
 }
 
 function removeCustomer(req: ApiRequest) {
-  deleteCustomer(idOf(req), actorOf(req));
+  deleteCustomer(idOf(req), userIdOf(req));
   return { success: true };
 }
 

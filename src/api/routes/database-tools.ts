@@ -7,7 +7,7 @@ import { getCurrencyResetImpact } from '../../backup/reset/currency.ts';
 import { getCurrentSchemaVersion } from '../../db/connection.ts';
 import { applySafeFixes, runHealthCheck } from '../../db/schema/health-check.ts';
 import { log } from '../../platform/log.ts';
-import { isMasterPinFormat, pinText } from '../../rules/credentials.ts';
+import { isMasterPinFormat, pinText } from '../../rules/access/credentials.ts';
 import { errorCode, errorMessage } from '../../rules/errors.ts';
 import { isList, ownValue } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';

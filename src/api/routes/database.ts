@@ -13,7 +13,7 @@ import { attachment } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requireMasterPin } from '../http/master-pin-guard.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, userIdOf } from '../http/request.ts';
 import { getHttpRequestSignal, trackHttpRequestWork } from '../http/request-tracking.ts';
 import { failing, type Guard, router } from '../http/router.ts';
 
@@ -51,7 +51,7 @@ function getExport() {
 }
 
 function postImport(req: ApiRequest) {
-  return importDatabase(readImportRequest(bodyOf(req)), userOf(req).userId, getHttpRequestSignal(req));
+  return importDatabase(readImportRequest(bodyOf(req)), userIdOf(req), getHttpRequestSignal(req));
 }
 
 async function postBackup(req: ApiRequest) {

@@ -1,7 +1,7 @@
 import { log } from '../../platform/log.ts';
+import type { PermissionId } from '../../rules/access/permissions.ts';
 import { errorCode } from '../../rules/errors.ts';
 import { isOneOf } from '../../rules/fields.ts';
-import type { PermissionId } from '../../rules/permissions.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { createExpenseCategory, listExpenseCategories, updateExpenseCategory } from '../../shop/expenses/categories.ts';
 import { getExpenseContext } from '../../shop/expenses/entry-context.ts';
@@ -24,7 +24,7 @@ import { badRequest, ExpenseServiceError } from '../../shop/expenses/refusals.ts
 import { hasPermission } from '../../shop/identity/authorization.ts';
 import { Answer } from '../http/answer.ts';
 import { permissionGuard, requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, param, userIdOf, userOf } from '../http/request.ts';
 import { router } from '../http/router.ts';
 
 const MAX_QUERY_TEXT_LENGTH = 256;
@@ -83,13 +83,9 @@ function postReversal(req: ApiRequest) {
 }
 
 function requireCashDrawerAuthority(req: ApiRequest, needsDrawer: boolean): void {
-  if (needsDrawer && !hasPermission(userOf(req).userId, 'cash.movements.manage')) {
+  if (needsDrawer && !hasPermission(userIdOf(req), 'cash.movements.manage')) {
     throw new ExpenseServiceError(403, 'Insufficient permissions', 'permission_denied');
   }
-}
-
-function idOf(req: ApiRequest): string {
-  return param(req, 'id');
 }
 
 /** The body with its author and key, which come last so that no field of the body can stand in for them. */
@@ -98,7 +94,7 @@ function keyed(req: ApiRequest): Author {
   if (!idempotencyKey) {
     throw badRequest('Idempotency-Key header is required for this operation', 'idempotency_key_required');
   }
-  return { ...bodyOf(req), actorUserId: userOf(req).userId, idempotencyKey };
+  return { ...bodyOf(req), actorUserId: userIdOf(req), idempotencyKey };
 }
 
 function answer({ status, body, replayed }: MutationOutcome<object>): Answer {

@@ -1,4 +1,4 @@
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
 import { bearerToken } from '../../shop/identity/session-tokens.ts';
@@ -11,7 +11,7 @@ import { listKitchenCategories } from '../../shop/kitchen/station-views.ts';
 import { clientAddress } from '../http/client-address.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { lockoutInWordsOnly, loginAuthRateLimit } from '../http/rate-limits.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
 import { demanding, failing, router } from '../http/router.ts';
 import { requireKdsEnabled, requireKdsEnabledOr404 } from '../http/switch-guards.ts';
@@ -38,7 +38,7 @@ export const kdsServerRoutes = router([
   ['GET', '/api/kds/info', requestLimit({ limit: 100 }), requireKdsEnabledOr404, getInfo],
   ['POST', '/api/auth/login', loginAuthRateLimit(), failing({ translate: lockoutInWordsOnly }, postLogin)],
   ['POST', '/api/auth/logout', postLogout],
-  ['GET', '/api/auth/me', requireAuth, (req) => ({ user: describeKitchenUser(userOf(req).userId) })],
+  ['GET', '/api/auth/me', requireAuth, (req) => ({ user: describeKitchenUser(userIdOf(req)) })],
   ['GET', '/api/kds/orders', requireAuth, requireKdsEnabled, getBoard],
   ['PATCH', '/api/kds/items/:id/status', requireAuth, requireKdsEnabled, failing(STATUS_FAILURES, patchStatus)],
   ['GET', '/api/categories', requireAuth, requireKdsEnabled, getCategories],
@@ -63,18 +63,18 @@ function postLogout(req: ApiRequest) {
 }
 
 function getBoard(req: ApiRequest) {
-  const scope = requireKitchenScope(userOf(req).userId);
+  const scope = requireKitchenScope(userIdOf(req));
   return new LiveBoard('kitchenListener').seenBy(scope);
 }
 
 function patchStatus(req: ApiRequest) {
   const change = readStatusChange(bodyOf(req), 'Valid status required');
-  const viewer = requireKitchenViewer(userOf(req).userId);
+  const viewer = requireKitchenViewer(userIdOf(req));
   if (!hasPermission(viewer.userId, 'kitchen.status.update')) refuse(403, 'Not authorized to update KDS items');
-  changeLineStatus(param(req, 'id'), change, scopeOrNoStation(viewer), DOOR);
+  changeLineStatus(idOf(req), change, scopeOrNoStation(viewer), DOOR);
   return { success: true };
 }
 
 function getCategories(req: ApiRequest) {
-  return { categories: listKitchenCategories(requireKitchenScope(userOf(req).userId)) };
+  return { categories: listKitchenCategories(requireKitchenScope(userIdOf(req))) };
 }

@@ -1,22 +1,19 @@
 import { toText } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
-import { findLiveSession } from '../../shop/identity/live-session.ts';
-import { bearerToken } from '../../shop/identity/session-tokens.ts';
 import { LiveBoard } from '../../shop/kitchen/boards.ts';
-import { changeLineStatus, type KitchenDoor, readStatusChange } from '../../shop/kitchen/line-status.ts';
+import { changeLineStatus, readStatusChange } from '../../shop/kitchen/line-status.ts';
 import { createPairingToken } from '../../shop/kitchen/pairing.ts';
 import { projectKdsItem } from '../../shop/kitchen/projections.ts';
-import { requireKitchenScope, requireKitchenViewer } from '../../shop/kitchen/scope.ts';
+import { requireKitchenViewer } from '../../shop/kitchen/scope.ts';
 import { listStationChoices, loadStationDisplay, requireBoardScope } from '../../shop/kitchen/station-views.ts';
 import { findOrderItem } from '../../shop/orders/records.ts';
 import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { failing, type Guard, router } from '../http/router.ts';
 import { requireKdsEnabled, requireKdsEnabledOr404 } from '../http/switch-guards.ts';
-
-const DOOR: KitchenDoor = { tests: ['lock', 'category', 'order', 'station'] };
+import { MAIN_API_DOOR, requireActingScope } from './kitchen-door.ts';
 
 const STATUS_FAILURES: FailurePolicy = {
   logAs: '[API] KDS item status update error:',
@@ -41,7 +38,7 @@ export const kdsRoutes = router(
 );
 
 function getBoard(req: ApiRequest) {
-  const scope = requireBoardScope(userOf(req).userId, stationIdOf(req));
+  const scope = requireBoardScope(userIdOf(req), stationIdOf(req));
   return new LiveBoard('stationBoard').seenBy(scope);
 }
 
@@ -52,16 +49,13 @@ function postPairing(req: ApiRequest) {
 function patchStatus(req: ApiRequest) {
   if (!bodyOf(req).status) refuse(400, 'Status is required');
   const change = readStatusChange(bodyOf(req), 'Invalid status. Use');
-  const scope = requireKitchenScope(userOf(req).userId);
-  if (!findLiveSession(bearerToken(req.get('authorization')) ?? '', { fresh: true })) {
-    refuse(403, 'Could not load current station permissions');
-  }
-  const { orderId, itemId } = changeLineStatus(param(req, 'id'), change, scope, DOOR);
+  const scope = requireActingScope(req);
+  const { orderId, itemId } = changeLineStatus(idOf(req), change, scope, MAIN_API_DOOR);
   return { item: projectKdsItem({ ...findOrderItem(orderId, itemId) }, scope.restricted) };
 }
 
 function viewerOf(req: ApiRequest) {
-  return requireKitchenViewer(userOf(req).userId);
+  return requireKitchenViewer(userIdOf(req));
 }
 
 /** A repeated parameter names no station, and so is not found; it must not pass for "all stations". */

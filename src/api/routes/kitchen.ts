@@ -1,7 +1,7 @@
 import { LiveBoard } from '../../shop/kitchen/boards.ts';
 import { requireKitchenScope } from '../../shop/kitchen/scope.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, userOf } from '../http/request.ts';
+import { type ApiRequest, userIdOf } from '../http/request.ts';
 import { router } from '../http/router.ts';
 import { requireKdsEnabled } from '../http/switch-guards.ts';
 
@@ -11,6 +11,6 @@ export const kitchenRoutes = router([['GET', '/orders', getOrders]], {
 });
 
 function getOrders(req: ApiRequest) {
-  const scope = requireKitchenScope(userOf(req).userId);
+  const scope = requireKitchenScope(userIdOf(req));
   return new LiveBoard('ordersList').seenBy(scope);
 }

@@ -1,5 +1,3 @@
-import { Refusal } from '../../rules/refusal.ts';
-import { RegionalNotConfiguredError } from '../../rules/regional-snapshot.ts';
 import { exportAddons, exportCategories, exportProducts } from '../../shop/catalog/menu-csv/exports.ts';
 import { importAddons } from '../../shop/catalog/menu-csv/import-addons.ts';
 import { importCategories } from '../../shop/catalog/menu-csv/import-categories.ts';
@@ -8,7 +6,8 @@ import { menuTemplate } from '../../shop/catalog/menu-csv/templates.ts';
 import { type Answer, attachment } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { missingCountryAsCode } from '../http/plain-failures.ts';
+import { type ApiRequest, bodyOf, param, userIdOf } from '../http/request.ts';
 import { failing, type Handler, router } from '../http/router.ts';
 
 const allowed = requirePermission('catalog.import-export');
@@ -33,7 +32,7 @@ function exporting(fileName: string, write: () => string): Handler {
 }
 
 function importing(merge: (csv: unknown, actorUserId: string) => object): Handler {
-  return failing(failsAs('Menu CSV import failed'), (req) => merge(bodyOf(req).csv, userOf(req).userId));
+  return failing(failsAs('Menu CSV import failed'), (req) => merge(bodyOf(req).csv, userIdOf(req)));
 }
 
 function csvFile(fileName: string, content: string): Answer {
@@ -44,7 +43,6 @@ function failsAs(message: string): FailurePolicy {
   return {
     message,
     logAs: `[API] ${message}:`,
-    translate: (error) =>
-      error instanceof RegionalNotConfiguredError ? new Refusal(409, 'regional_not_configured') : undefined,
+    translate: missingCountryAsCode,
   };
 }

@@ -2,21 +2,17 @@ import { withReportedTxn } from '../../db/connection.ts';
 import type { CapturePoint } from '../../rules/diagnostics/registry.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
-import { findLiveSession } from '../../shop/identity/live-session.ts';
-import { bearerToken } from '../../shop/identity/session-tokens.ts';
-import { changeLineStatus, type KitchenDoor, readStatusChange } from '../../shop/kitchen/line-status.ts';
+import { changeLineStatus, readStatusChange } from '../../shop/kitchen/line-status.ts';
 import { loadKitchenOrder } from '../../shop/kitchen/order-view.ts';
-import { requireKitchenScope } from '../../shop/kitchen/scope.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { failing, router } from '../http/router.ts';
 import { requireKdsEnabled } from '../http/switch-guards.ts';
+import { MAIN_API_DOOR, requireActingScope } from './kitchen-door.ts';
 
 const PERMISSION = 'kitchen.status.update';
 const NOT_PERMITTED = { displayCode: 'action_permission_denied' };
-
-const DOOR: KitchenDoor = { tests: ['lock', 'category', 'order', 'station'] };
 
 const STATUS_FAILURES: FailurePolicy = {
   logAs: '[OrderItems] Status update error:',
@@ -32,19 +28,15 @@ export const orderItemRoutes = router([
 ]);
 
 function patchStatus(req: ApiRequest) {
-  const { userId } = userOf(req);
-  if (!hasPermission(userId, PERMISSION)) {
+  if (!hasPermission(userIdOf(req), PERMISSION)) {
     throw new Refusal(403, 'Only chef, manager, or owner can update item status', {}, NOT_PERMITTED);
   }
-  const itemId = param(req, 'id') || refuse(400, 'Order item ID is required', {}, { displayCode: 'item_unavailable' });
+  const itemId = idOf(req) || refuse(400, 'Order item ID is required', {}, { displayCode: 'item_unavailable' });
   const change = readStatusChange(bodyOf(req), 'Valid status required');
 
   return withReportedTxn(() => {
-    const scope = requireKitchenScope(userId);
-    if (!findLiveSession(bearerToken(req.get('authorization')) ?? '', { fresh: true })) {
-      throw new Refusal(403, 'Could not load current station permissions', {}, NOT_PERMITTED);
-    }
-    const { orderId } = changeLineStatus(itemId, change, scope, DOOR);
+    const scope = requireActingScope(req);
+    const { orderId } = changeLineStatus(itemId, change, scope, MAIN_API_DOOR);
     return { order: loadKitchenOrder(orderId, scope) };
   });
 }

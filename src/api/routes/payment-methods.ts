@@ -11,7 +11,7 @@ import { hasPermission } from '../../shop/identity/authorization.ts';
 import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, queryText, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, queryText, userIdOf } from '../http/request.ts';
 import { failing, router } from '../http/router.ts';
 
 const manage = requirePermission('payment-methods.manage');
@@ -27,13 +27,12 @@ export const paymentMethodRoutes = router([
   ['POST', '/:id/merge', manage, failing(orElse('Unable to merge payment methods'), postMerge)],
 ]);
 
-function idOf(req: ApiRequest): number {
-  return Number(param(req, 'id'));
+function methodIdOf(req: ApiRequest): number {
+  return Number(idOf(req));
 }
 
 function getMethods(req: ApiRequest) {
-  const all =
-    queryText(req, 'include_inactive') === 'true' && hasPermission(userOf(req).userId, 'payment-methods.manage');
+  const all = queryText(req, 'include_inactive') === 'true' && hasPermission(userIdOf(req), 'payment-methods.manage');
   return { payment_methods: all ? listMethodsWithUsage() : listActiveMethods() };
 }
 
@@ -42,14 +41,14 @@ function postMethod(req: ApiRequest) {
 }
 
 function putMethod(req: ApiRequest) {
-  return { payment_method: changeMethod(idOf(req), bodyOf(req)) };
+  return { payment_method: changeMethod(methodIdOf(req), bodyOf(req)) };
 }
 
 function deleteMethod(req: ApiRequest) {
-  deleteUnusedMethod(idOf(req));
+  deleteUnusedMethod(methodIdOf(req));
   return { success: true };
 }
 
 function postMerge(req: ApiRequest) {
-  return { merge: mergeMethod(idOf(req), bodyOf(req)), payment_methods: listMethodsWithUsage() };
+  return { merge: mergeMethod(methodIdOf(req), bodyOf(req)), payment_methods: listMethodsWithUsage() };
 }

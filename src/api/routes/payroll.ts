@@ -12,7 +12,7 @@ import { payrollReport } from '../../shop/payroll/report.ts';
 import { created } from '../http/answer.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { plainFailures } from '../http/plain-failures.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, param, userIdOf } from '../http/request.ts';
 import { failing, type Handler, router } from '../http/router.ts';
 
 const mayReadPay = requirePermission('reports.financial.view');
@@ -29,8 +29,8 @@ export const payrollRoutes = router([
   ['PUT', '/bonus-rule', mayChangePay, task('bonus rule update', putBonusRule)],
   ['GET', '/my-shift', worksShifts, task('own shift read', getMyShift)],
   ['PUT', '/shifts/:sessionId/adjustment', mayChangePay, task('shift adjustment', putAdjustment)],
-  ['POST', '/attendance/check-in', worksShifts, task('check-in', (req) => ({ attendance: checkIn(actorOf(req)) }))],
-  ['POST', '/attendance/check-out', worksShifts, task('check-out', (req) => ({ attendance: checkOut(actorOf(req)) }))],
+  ['POST', '/attendance/check-in', worksShifts, task('check-in', (req) => ({ attendance: checkIn(userIdOf(req)) }))],
+  ['POST', '/attendance/check-out', worksShifts, task('check-out', (req) => ({ attendance: checkOut(userIdOf(req)) }))],
   ['POST', '/attendance', mayChangePay, task('attendance add', postAttendance)],
   ['DELETE', '/attendance/:id', mayChangePay, task('attendance delete', removeAttendance)],
   ['POST', '/payouts', mayChangePay, task('payout save', postPayout)],
@@ -38,44 +38,40 @@ export const payrollRoutes = router([
 ]);
 
 function putRates(req: ApiRequest) {
-  return saveRates(param(req, 'userId'), readRates(bodyOf(req)), actorOf(req));
+  return saveRates(param(req, 'userId'), readRates(bodyOf(req)), userIdOf(req));
 }
 
 function putBonusRule(req: ApiRequest) {
   const rule = parseBonusRule(bodyOf(req));
-  saveBonusRule(rule, actorOf(req));
+  saveBonusRule(rule, userIdOf(req));
   return { rule };
 }
 
 function getMyShift(req: ApiRequest) {
-  return { my_shift: getMyShiftPay(actorOf(req), now()), attendance: attendanceState(actorOf(req)) };
+  return { my_shift: getMyShiftPay(userIdOf(req), now()), attendance: attendanceState(userIdOf(req)) };
 }
 
 function putAdjustment(req: ApiRequest) {
-  return correctPaidMinutes(readId(param(req, 'sessionId'), 'Invalid shift id'), bodyOf(req), actorOf(req));
+  return correctPaidMinutes(readId(param(req, 'sessionId'), 'Invalid shift id'), bodyOf(req), userIdOf(req));
 }
 
 function postAttendance(req: ApiRequest) {
-  addAttendance(bodyOf(req), actorOf(req));
+  addAttendance(bodyOf(req), userIdOf(req));
   return created(OK);
 }
 
 function removeAttendance(req: ApiRequest) {
-  deleteAttendance(readId(param(req, 'id')));
+  deleteAttendance(readId(idOf(req)));
   return OK;
 }
 
 function postPayout(req: ApiRequest) {
-  return created(recordPayout(readPayout(bodyOf(req)), actorOf(req)));
+  return created(recordPayout(readPayout(bodyOf(req)), userIdOf(req)));
 }
 
 function undoPayout(req: ApiRequest) {
-  deletePayrollPayout(readId(param(req, 'id')), { actorUserId: actorOf(req), reason: 'Payroll payout undone' });
+  deletePayrollPayout(readId(idOf(req)), { actorUserId: userIdOf(req), reason: 'Payroll payout undone' });
   return OK;
-}
-
-function actorOf(req: ApiRequest): string {
-  return userOf(req).userId;
 }
 
 /** Names a handler in the log. The ledger's refusals always show a `code` here, and a store without a country is a fault. */

@@ -2,7 +2,7 @@ import { claimRelayJob, enqueueRelayJob, finishRelayJob, relayJobStatus, relaySt
 import { refuse } from '../../rules/refusal.ts';
 import { created } from '../http/answer.ts';
 import { requireAnyPermission, requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf } from '../http/request.ts';
 import { router } from '../http/router.ts';
 
 const MAX_STATION_ID_LENGTH = 64;
@@ -14,7 +14,7 @@ export const printRelayRoutes = router(
   [
     ['GET', '/status', sender, relayStatus],
     ['POST', '/jobs', sender, (req) => created({ id: enqueueRelayJob(Buffer.from(textField(req, 'data'), 'base64')) })],
-    ['GET', '/jobs/:id', sender, (req) => relayJobStatus(param(req, 'id'))],
+    ['GET', '/jobs/:id', sender, (req) => relayJobStatus(idOf(req))],
     ['POST', '/claim', station, postClaim],
     ['POST', '/jobs/:id/result', station, postResult],
   ],
@@ -27,7 +27,7 @@ function postClaim(req: ApiRequest) {
 }
 
 function postResult(req: ApiRequest) {
-  finishRelayJob(param(req, 'id'), stationIdOf(req), bodyOf(req).ok === true, textField(req, 'error'));
+  finishRelayJob(idOf(req), stationIdOf(req), bodyOf(req).ok === true, textField(req, 'error'));
   return { ok: true };
 }
 

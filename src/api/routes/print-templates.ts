@@ -11,7 +11,7 @@ import {
 import { exportMerchantPrintTemplateFile, importMerchantPrintTemplateFile } from '../../printers/templates/transfer.ts';
 import { attachment, created } from '../http/answer.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
 import { type Handler, router } from '../http/router.ts';
 
@@ -28,25 +28,25 @@ export const printTemplateRoutes = router(
     ['POST', '/:id/activate', writeLimit, manage, advancing(activateMerchantPrintTemplate)],
     ['POST', '/:id/archive', writeLimit, manage, advancing(archiveMerchantPrintTemplate)],
     ['POST', '/:id/rollback', writeLimit, manage, advancing(rollbackMerchantPrintTemplate)],
-    ['GET', '/:id/payload', view, (req) => getMerchantPrintTemplatePayload(param(req, 'id'))],
+    ['GET', '/:id/payload', view, (req) => getMerchantPrintTemplatePayload(idOf(req))],
     ['GET', '/:id/export', writeLimit, manage, getExport],
   ],
   { failures: { logAs: '[Print Templates] Internal error:' } },
 );
 
 function adding(add: typeof createMerchantPrintTemplate): Handler {
-  return (req) => created({ template: publicTemplate(add(bodyOf(req), userOf(req).userId)) });
+  return (req) => created({ template: publicTemplate(add(bodyOf(req), userIdOf(req))) });
 }
 
 function advancing(step: typeof activateMerchantPrintTemplate): Handler {
-  return (req) => ({ template: publicTemplate(step(param(req, 'id'), userOf(req).userId)) });
+  return (req) => ({ template: publicTemplate(step(idOf(req), userIdOf(req))) });
 }
 
 function putTemplate(req: ApiRequest) {
-  return { template: publicTemplate(updateMerchantPrintTemplate(param(req, 'id'), bodyOf(req), userOf(req).userId)) };
+  return { template: publicTemplate(updateMerchantPrintTemplate(idOf(req), bodyOf(req), userIdOf(req))) };
 }
 
 function getExport(req: ApiRequest) {
-  const { fileName, json } = exportMerchantPrintTemplateFile(param(req, 'id'));
+  const { fileName, json } = exportMerchantPrintTemplateFile(idOf(req));
   return attachment({ fileName, contentType: 'application/json; charset=utf-8', content: json });
 }

@@ -17,11 +17,12 @@ import { printMenu } from '../../printers/requests/menu.ts';
 import { printTicketOfOrder } from '../../printers/requests/payment-ticket.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
-import { RegionalNotConfiguredError } from '../../rules/regional-snapshot.ts';
+import { RegionalNotConfiguredError } from '../../rules/regional/regional-snapshot.ts';
 import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requireAnyPermission, requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { missingCountryAsCode } from '../http/plain-failures.ts';
+import { type ApiRequest, bodyOf, idOf, param, userIdOf, userOf } from '../http/request.ts';
 import { getHttpRequestSignal } from '../http/request-tracking.ts';
 import { failing, type Handler, router } from '../http/router.ts';
 
@@ -35,8 +36,7 @@ const SLIP_PAYMENT = documentFailures('[Delivery Slip Payment]');
 const TICKET = documentFailures('[Print Payment Ticket]');
 const MENU: FailurePolicy = {
   logAs: '[Print Menu] Error:',
-  translate: (error) =>
-    error instanceof RegionalNotConfiguredError ? new Refusal(409, 'regional_not_configured') : undefined,
+  translate: missingCountryAsCode,
 };
 
 export const printerRoutes = router([
@@ -44,12 +44,12 @@ export const printerRoutes = router([
   ['GET', '/detect', manage, getDetected],
   ['GET', '/supported', manage, () => ({ printers: getSupportedPrinterProfiles() })],
   ['GET', '/delivery-slip-payment/:orderId', print, failing(SLIP_PAYMENT, getSlipPayment)],
-  ['GET', '/:id', manage, (req) => ({ printer: getPrinter(param(req, 'id')) })],
+  ['GET', '/:id', manage, (req) => ({ printer: getPrinter(idOf(req)) })],
   ['POST', '/', manage, (req) => created({ printer: createPrinter(bodyOf(req)) })],
-  ['PUT', '/:id', manage, (req) => ({ printer: updatePrinter(param(req, 'id'), bodyOf(req)) })],
+  ['PUT', '/:id', manage, (req) => ({ printer: updatePrinter(idOf(req), bodyOf(req)) })],
   ['DELETE', '/:id', manage, acknowledging(deletePrinter, 'Printer deleted')],
   ['POST', '/:id/set-default', manage, acknowledging(setDefaultPrinter, 'Default printer set')],
-  ['POST', '/:id/test', manage, printing((body, signal, req) => testPrinter(param(req, 'id'), body, signal))],
+  ['POST', '/:id/test', manage, printing((body, signal, req) => testPrinter(idOf(req), body, signal))],
   ['POST', '/test-active', print, printing(testActivePrinter)],
   ['POST', '/kick-drawer', requirePermission('cash.movements.manage'), printing(kickDrawer)],
   ['POST', '/print-kot', print, printing(printKitchenTickets, KOT)],
@@ -82,13 +82,13 @@ function documentFailures(tag: string): FailurePolicy {
 
 function acknowledging(change: (id: string) => void, message: string): Handler {
   return (req) => {
-    change(param(req, 'id'));
+    change(idOf(req));
     return { message };
   };
 }
 
 function getPrinters(req: ApiRequest) {
-  return { printers: listPrinters(userOf(req).userId) };
+  return { printers: listPrinters(userIdOf(req)) };
 }
 
 async function getDetected(req: ApiRequest) {

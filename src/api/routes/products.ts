@@ -19,7 +19,7 @@ import {
 import { hasPermission } from '../../shop/identity/authorization.ts';
 import { created } from '../http/answer.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, queryText, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, queryText, userIdOf } from '../http/request.ts';
 import { getHttpRequestSignal } from '../http/request-tracking.ts';
 import { failing, router } from '../http/router.ts';
 
@@ -31,10 +31,10 @@ export const productRoutes = router([
   ['GET', '/', view, getProducts],
   // Open to all, because an image element cannot send a token.
   ['GET', '/:id/image', getImage],
-  ['GET', '/:id', view, (req) => ({ product: getProduct(param(req, 'id'), wantsInactiveVariants(req)) })],
+  ['GET', '/:id', view, (req) => ({ product: getProduct(idOf(req), wantsInactiveVariants(req)) })],
   ['POST', '/fetch-url', manage, postFetchUrl],
-  ['POST', '/', manage, (req) => created({ product: createProduct(bodyOf(req), userOf(req).userId) })],
-  ['PUT', '/:id', manage, (req) => ({ product: updateProduct(param(req, 'id'), bodyOf(req), userOf(req).userId) })],
+  ['POST', '/', manage, (req) => created({ product: createProduct(bodyOf(req), userIdOf(req)) })],
+  ['PUT', '/:id', manage, (req) => ({ product: updateProduct(idOf(req), bodyOf(req), userIdOf(req)) })],
   ['DELETE', '/:id', manage, removeProduct],
   ['POST', '/:id/stock', requirePermission('inventory.manage'), postStock],
   ['GET', '/loyalty/global-rate-candidates', manage, () => ({ count: countGlobalRateCandidates() })],
@@ -43,7 +43,7 @@ export const productRoutes = router([
 
 /** What is inactive shows only to those who may bring it back; for anyone else the parameter is ignored. */
 export function wantsInactive(req: ApiRequest, parameter: string): boolean {
-  return queryText(req, parameter) === 'true' && hasPermission(userOf(req).userId, 'catalog.manage');
+  return queryText(req, parameter) === 'true' && hasPermission(userIdOf(req), 'catalog.manage');
 }
 
 function wantsInactiveVariants(req: ApiRequest): boolean {
@@ -67,7 +67,7 @@ function getProducts(req: ApiRequest) {
 
 /** Writes the answer itself: `res.send` would also accept a weak or listed tag as a match. */
 function getImage(req: ApiRequest, res: Response): void {
-  const { mediaType, bytes, digest } = getProductImage(param(req, 'id'));
+  const { mediaType, bytes, digest } = getProductImage(idOf(req));
   const validators = { ETag: `"${digest}"`, 'Cache-Control': 'no-cache' };
   if (req.get('If-None-Match') === validators.ETag) res.writeHead(304, validators).end();
   else res.writeHead(200, { ...validators, 'Content-Type': mediaType, 'Content-Length': bytes.length }).end(bytes);
@@ -78,10 +78,10 @@ async function postFetchUrl(req: ApiRequest) {
 }
 
 function removeProduct(req: ApiRequest) {
-  deleteProduct(param(req, 'id'));
+  deleteProduct(idOf(req));
   return { message: 'Product deleted' };
 }
 
 function postStock(req: ApiRequest) {
-  return { product: changeProductStock(param(req, 'id'), bodyOf(req), userOf(req).userId) };
+  return { product: changeProductStock(idOf(req), bodyOf(req), userIdOf(req)) };
 }

@@ -1,4 +1,4 @@
-import type { PermissionId } from '../../rules/permissions.ts';
+import type { PermissionId } from '../../rules/access/permissions.ts';
 import { normalizeIdempotencyKey } from '../../shop/expenses/mutations.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
 import { returnConsignment } from '../../shop/purchasing/consignment.ts';
@@ -17,7 +17,7 @@ import { PurchasingServiceError } from '../../shop/stock/errors.ts';
 import { listPurchasableStockItems } from '../../shop/stock/stock-items.ts';
 import { Answer, created } from '../http/answer.ts';
 import { permissionDenied, permissionGuard, requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, param, userIdOf, userOf } from '../http/request.ts';
 import { type Handler, router } from '../http/router.ts';
 
 const view = requirePermission('purchasing.view');
@@ -35,10 +35,10 @@ const MODE_PERMISSIONS: Record<ReceivePaymentMode, readonly PermissionId[]> = {
   none: [],
 };
 
-const supplyOf = (req: ApiRequest) => ({ kind: 'supply', supplyId: param(req, 'id') }) as const;
-const productOf = (req: ApiRequest) => ({ kind: 'product', productId: param(req, 'id'), variantId: null }) as const;
+const supplyOf = (req: ApiRequest) => ({ kind: 'supply', supplyId: idOf(req) }) as const;
+const productOf = (req: ApiRequest) => ({ kind: 'product', productId: idOf(req), variantId: null }) as const;
 const variantOf = (req: ApiRequest) =>
-  ({ kind: 'variant', productId: param(req, 'id'), variantId: param(req, 'variantId') }) as const;
+  ({ kind: 'variant', productId: idOf(req), variantId: param(req, 'variantId') }) as const;
 
 export const purchasingRoutes = router([
   ['GET', '/restock', view, getRestock],
@@ -50,7 +50,7 @@ export const purchasingRoutes = router([
   ['POST', '/products/:id/receive', manage, receiving(productOf)],
   ['POST', '/products/:id/variants/:variantId/receive', manage, receiving(variantOf)],
   ['GET', '/supplier-accounts', view, viewExpenses, () => ({ accounts: listSupplierAccounts() })],
-  ['GET', '/suppliers/:id/account', view, viewExpenses, (req) => ({ account: getSupplierAccount(param(req, 'id')) })],
+  ['GET', '/suppliers/:id/account', view, viewExpenses, (req) => ({ account: getSupplierAccount(idOf(req)) })],
   ['POST', '/suppliers/:id/settle', manage, postSettlement],
   ['POST', '/consignment/return', manage, postReturn],
 ]);
@@ -83,11 +83,11 @@ function receiving(targetOf: (req: ApiRequest) => ReceiveTarget): Handler {
 function postSettlement(req: ApiRequest) {
   const { method } = bodyOf(req);
   const actorUserId = actorHolding(req, method === 'cash' ? TO_PAY_FROM_DRAWER : TO_PAY);
-  return created(settleSupplier(param(req, 'id'), { method, actorUserId }));
+  return created(settleSupplier(idOf(req), { method, actorUserId }));
 }
 
 function postReturn(req: ApiRequest) {
-  return created({ line: returnConsignment(bodyOf(req), userOf(req).userId) });
+  return created({ line: returnConsignment(bodyOf(req), userIdOf(req)) });
 }
 
 function actorHolding(req: ApiRequest, permissions: readonly PermissionId[]): string {

@@ -6,7 +6,7 @@ import { created } from '../http/answer.ts';
 import { clientAddress } from '../http/client-address.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, idempotencyKeyOf, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idempotencyKeyOf, userIdOf } from '../http/request.ts';
 import { failing, router } from '../http/router.ts';
 
 const ISSUE_FAILURES: FailurePolicy = {
@@ -27,7 +27,5 @@ export const refundRoutes = router([
 async function postRefund(req: ApiRequest) {
   const request = readRefundRequest(bodyOf(req));
   const idempotencyKey = idempotencyKeyOf(req, { displayCode: 'idempotency_key_invalid' });
-  return created(
-    await issueRefund(request, { userId: userOf(req).userId, address: clientAddress(req), idempotencyKey }),
-  );
+  return created(await issueRefund(request, { userId: userIdOf(req), address: clientAddress(req), idempotencyKey }));
 }

@@ -1,12 +1,12 @@
 /** The handlers of the order routes that reschedule and release a waiting order. */
 import { releaseOrderNow, rescheduleOrder } from '../../shop/floor/waiting-orders.ts';
-import { bodyOf, param, userOf } from '../http/request.ts';
+import { bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { failing } from '../http/router.ts';
 
 export const patchSchedule = failing({ logAs: '[Orders] Schedule update error:' }, (req) => ({
-  order: rescheduleOrder(param(req, 'id'), bodyOf(req).scheduled_for, userOf(req).userId),
+  order: rescheduleOrder(idOf(req), bodyOf(req).scheduled_for, userIdOf(req)),
 }));
 
 export const postRelease = failing({ logAs: '[Orders] Release error:' }, (req) =>
-  releaseOrderNow(param(req, 'id'), userOf(req).userId),
+  releaseOrderNow(idOf(req), userIdOf(req)),
 );

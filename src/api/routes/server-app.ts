@@ -1,7 +1,5 @@
-import { getSettingValue } from '../../db/settings-store.ts';
-import { isKdsEnabled } from '../../db/switches.ts';
-import { Refusal } from '../../rules/refusal.ts';
-import { RegionalNotConfiguredError } from '../../rules/regional-snapshot.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
+import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { bearerToken } from '../../shop/identity/session-tokens.ts';
 import { endSession } from '../../shop/identity/sessions.ts';
 import { describeWaiter, requireWaiter, signInWaiter } from '../../shop/identity/waiter-sessions.ts';
@@ -10,8 +8,9 @@ import { getRegionalSnapshot } from '../../shop/settings/regional.ts';
 import { clientAddress } from '../http/client-address.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { forwardToMainApi } from '../http/forwarding.ts';
+import { missingCountryAsCode } from '../http/plain-failures.ts';
 import { lockoutInWordsOnly, loginAuthRateLimit } from '../http/rate-limits.ts';
-import { type ApiRequest, bodyOf, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, userIdOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
 import { demanding, failing, type Route, router } from '../http/router.ts';
 import { requireServerAppEnabled as switchedOn } from '../http/switch-guards.ts';
@@ -24,8 +23,7 @@ const printLimit = requestLimit({ limit: 30 });
 
 const FAILURES: FailurePolicy = {
   logAs: '[Server App] Error:',
-  translate: (error) =>
-    error instanceof RegionalNotConfiguredError ? new Refusal(409, 'regional_not_configured') : undefined,
+  translate: missingCountryAsCode,
 };
 
 const SIGN_IN: FailurePolicy = { logAs: '[Server App] Login error:', translate: lockoutInWordsOnly };
@@ -43,13 +41,7 @@ export const serverAppRoutes = router(
     deviceHealthRoute('Mirel Server App'),
     ['GET', '/api/server-app/info', generalLimit, switchedOn, getStoreInfo],
     ['POST', '/api/auth/login', loginAuthRateLimit(), switchedOn, failing(SIGN_IN, postLogin)],
-    [
-      'GET',
-      '/api/auth/me',
-      generalLimit,
-      requireServerAppAuth,
-      (req) => ({ user: describeWaiter(userOf(req).userId) }),
-    ],
+    ['GET', '/api/auth/me', generalLimit, requireServerAppAuth, (req) => ({ user: describeWaiter(userIdOf(req)) })],
     ['POST', '/api/auth/logout', generalLimit, requireServerAppAuth, postLogout],
 
     forwarded('GET', '/api/categories'),

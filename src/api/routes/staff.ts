@@ -3,7 +3,7 @@ import { getStaffDetail, listApprovers, listStaff } from '../../shop/identity/st
 import { created } from '../http/answer.ts';
 import { requireAnyPermission, requirePermission } from '../http/permission-guards.ts';
 import { authRateLimit } from '../http/rate-limits.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { router } from '../http/router.ts';
 
 /** Each write then decides by the role of its target. */
@@ -25,22 +25,20 @@ const requireApprovalSeeker = requireAnyPermission(
   'refunds.view',
 );
 
-const actorOf = (req: ApiRequest) => userOf(req).userId;
-
 export const staffRoutes = router([
   ['GET', '/', requirePermission('staff.view'), (req) => ({ staff: listStaff(req.query) })],
   ['GET', '/approvers', requireApprovalSeeker, getApprovers],
-  ['GET', '/:id', requirePermission('staff.view'), (req) => ({ staff: getStaffDetail(param(req, 'id')) })],
+  ['GET', '/:id', requirePermission('staff.view'), (req) => ({ staff: getStaffDetail(idOf(req)) })],
   [
     'POST',
     '/',
     requireStaffWrite,
     authRateLimit(),
-    (req) => created({ staff: createStaff(bodyOf(req), actorOf(req)) }),
+    (req) => created({ staff: createStaff(bodyOf(req), userIdOf(req)) }),
   ],
   ['PUT', '/:id', requireStaffWrite, authRateLimit(), putStaff],
-  ['POST', '/:id/deactivate', requireStaffWrite, (req) => ({ staff: deactivateStaff(param(req, 'id'), actorOf(req)) })],
-  ['POST', '/:id/reactivate', requireStaffWrite, (req) => ({ staff: reactivateStaff(param(req, 'id'), actorOf(req)) })],
+  ['POST', '/:id/deactivate', requireStaffWrite, (req) => ({ staff: deactivateStaff(idOf(req), userIdOf(req)) })],
+  ['POST', '/:id/reactivate', requireStaffWrite, (req) => ({ staff: reactivateStaff(idOf(req), userIdOf(req)) })],
 ]);
 
 function getApprovers() {
@@ -49,5 +47,5 @@ function getApprovers() {
 }
 
 function putStaff(req: ApiRequest) {
-  return { staff: updateStaff(param(req, 'id'), bodyOf(req), actorOf(req)) };
+  return { staff: updateStaff(idOf(req), bodyOf(req), userIdOf(req)) };
 }

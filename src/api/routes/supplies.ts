@@ -13,7 +13,7 @@ import {
 import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { permissionDenied, requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { failing, router } from '../http/router.ts';
 
 const DEFAULT_HISTORY_LENGTH = 20;
@@ -35,12 +35,12 @@ const getMovements = failing({ refused: 'hb.backend.supply.movement_query.invali
 export const supplyRoutes = router(
   [
     ['GET', '/', manage, getSupplies],
-    ['POST', '/', manage, (req) => created({ supply: createSupply(bodyOf(req), userOf(req).userId) })],
+    ['POST', '/', manage, (req) => created({ supply: createSupply(bodyOf(req), userIdOf(req)) })],
     ['GET', '/movements', manage, getMovements],
     ['POST', '/counts', manage, postCounts],
     ['GET', '/counts', manage, getCounts],
-    ['GET', '/:id', manage, (req) => ({ supply: getSupply(param(req, 'id')) })],
-    ['PUT', '/:id', manage, (req) => ({ supply: updateSupply(param(req, 'id'), bodyOf(req)) })],
+    ['GET', '/:id', manage, (req) => ({ supply: getSupply(idOf(req)) })],
+    ['PUT', '/:id', manage, (req) => ({ supply: updateSupply(idOf(req), bodyOf(req)) })],
     ['DELETE', '/:id', manage, deleteSupply],
     ['POST', '/:id/movements', manage, postMovement],
   ],
@@ -58,7 +58,7 @@ function getSupplies({ query }: ApiRequest) {
 
 function postCounts(req: ApiRequest) {
   const { counts, product_counts: productCounts, reason } = bodyOf(req);
-  const actorUserId = userOf(req).userId;
+  const actorUserId = userIdOf(req);
   if (isList(productCounts) && productCounts.length > 0 && !hasPermission(actorUserId, 'inventory.manage')) {
     throw permissionDenied('inventory.manage');
   }
@@ -67,14 +67,14 @@ function postCounts(req: ApiRequest) {
 
 function getCounts(req: ApiRequest) {
   const limit = readPageSize(req.query.limit, DEFAULT_HISTORY_LENGTH, MAX_HISTORY_LENGTH);
-  return { counts: listStockCounts(limit, { includeProducts: hasPermission(userOf(req).userId, 'purchasing.view') }) };
+  return { counts: listStockCounts(limit, { includeProducts: hasPermission(userIdOf(req), 'purchasing.view') }) };
 }
 
 function deleteSupply(req: ApiRequest) {
-  softDeleteSupply(param(req, 'id'));
+  softDeleteSupply(idOf(req));
   return { success: true };
 }
 
 function postMovement(req: ApiRequest) {
-  return created({ movement: recordSupplyMovement(param(req, 'id'), bodyOf(req), userOf(req).userId) });
+  return created({ movement: recordSupplyMovement(idOf(req), bodyOf(req), userIdOf(req)) });
 }

@@ -1,6 +1,6 @@
 import { setSupportConsent, supportSnapshotStatus } from '../../links/support/snapshot/consent.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, userIdOf } from '../http/request.ts';
 import { failing, router } from '../http/router.ts';
 
 const ownerOnly = requirePermission('authorization.manage');
@@ -11,5 +11,5 @@ export const supportSnapshotRoutes = router([
 ]);
 
 function putConsent(req: ApiRequest) {
-  return setSupportConsent(bodyOf(req).granted, userOf(req).userId);
+  return setSupportConsent(bodyOf(req).granted, userIdOf(req));
 }

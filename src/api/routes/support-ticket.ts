@@ -3,6 +3,7 @@ import { applicationFacts } from '../../links/support/tickets/payload.ts';
 import { buildSystemDiagnostics, supportProfile } from '../../links/support/tickets/profile.ts';
 import { queueSupportTicket } from '../../links/support/tickets/sender.ts';
 import { readTicket } from '../../links/support/tickets/submission.ts';
+import { MINUTE_MS } from '../../rules/durations.ts';
 import { Answer } from '../http/answer.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { rateLimit } from '../http/rate-limits.ts';
@@ -13,7 +14,7 @@ const mayUseSupport = requirePermission('support.use');
 
 const preLoginLimit = (max: number) =>
   rateLimit({
-    windowMs: 15 * 60_000,
+    windowMs: 15 * MINUTE_MS,
     max,
     message: 'Too many requests. Please try again later.',
     bypassPrivateIp: false,
@@ -22,23 +23,23 @@ const preLoginLimit = (max: number) =>
 /** The gateway sets no user on the pre-login routes, even when a token is sent. */
 export const supportTicketRoutes = router([
   ['GET', '/pre-login/profile', preLoginLimit(30), getProfile],
-  ['GET', '/pre-login/:clientTicketId/status', preLoginLimit(60), getStatus],
-  ['POST', '/pre-login', preLoginLimit(5), postTicket],
+  ['GET', '/pre-login/:clientTicketId/status', preLoginLimit(60), statusHandler],
+  ['POST', '/pre-login', preLoginLimit(5), submitTicketHandler],
   ['GET', '/profile', mayUseSupport, getProfile],
   ['GET', '/diagnostics-preview', mayUseSupport, (req) => buildSystemDiagnostics(req.user, req.query.category)],
-  ['GET', '/:clientTicketId/status', mayUseSupport, getStatus],
-  ['POST', '/', mayUseSupport, postTicket],
+  ['GET', '/:clientTicketId/status', mayUseSupport, statusHandler],
+  ['POST', '/', mayUseSupport, submitTicketHandler],
 ]);
 
 function getProfile(req: ApiRequest) {
   return { ...supportProfile(req.user), ...applicationFacts() };
 }
 
-function getStatus(req: ApiRequest) {
+function statusHandler(req: ApiRequest) {
   return getTicketStatus(param(req, 'clientTicketId'));
 }
 
-function postTicket(req: ApiRequest) {
+function submitTicketHandler(req: ApiRequest) {
   return new Answer(202, {
     ...queueSupportTicket(readTicket(bodyOf(req), req.user)),
     status: 'queued',

@@ -14,7 +14,7 @@ import { hasPermission } from '../../shop/identity/authorization.ts';
 import { created } from '../http/answer.ts';
 import { type FailurePolicy, failureAnswer } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, queryText, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, param, queryText, userIdOf } from '../http/request.ts';
 import { failing, router } from '../http/router.ts';
 
 const view = requirePermission('tables.view');
@@ -42,12 +42,8 @@ export const tableRoutes = router([
   ['PATCH', '/:id/status', manage, (req) => ({ table: changeTableStatus(idOf(req), bodyOf(req), viewerOf(req)) })],
 ]);
 
-function idOf(req: ApiRequest): string {
-  return param(req, 'id');
-}
-
 function viewerOf(req: ApiRequest): Viewer {
-  return { seesCustomers: hasPermission(userOf(req).userId, 'customers.view') };
+  return { seesCustomers: hasPermission(userIdOf(req), 'customers.view') };
 }
 
 function getTables(req: ApiRequest) {

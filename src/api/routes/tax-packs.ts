@@ -12,7 +12,7 @@ import { listAvailablePacks, listPackUpdates } from '../../shop/tax/updates.ts';
 import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, queryText, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, param, queryText, userIdOf } from '../http/request.ts';
 import { getHttpRequestSignal } from '../http/request-tracking.ts';
 import { failing, router } from '../http/router.ts';
 
@@ -55,7 +55,7 @@ export const taxPackRoutes = router([
   ['GET', '/catalog', view, failing(FAILURES.catalog, (req) => listAvailablePacks(optionsOf(req)))],
   ['GET', '/updates', view, failing(FAILURES.updates, (req) => listPackUpdates(optionsOf(req)))],
   ['POST', '/ensure-country', configure, failing(FAILURES.ensure, ensureCountry)],
-  ['POST', '/manual-config', manage, failing(FAILURES.manual, (req) => saveManualConfig(bodyOf(req), actorOf(req)))],
+  ['POST', '/manual-config', manage, failing(FAILURES.manual, (req) => saveManualConfig(bodyOf(req), userIdOf(req)))],
   ['POST', '/catalog/install', manage, failing(FAILURES.install, install)],
   ['POST', '/test-calculation', view, failing(FAILURES.trial, (req) => tryCalculation(bodyOf(req)))],
   ['POST', '/overrides', manage, failing(FAILURES.create, postOverride)],
@@ -67,13 +67,9 @@ export const taxPackRoutes = router([
   ['GET', '/:packId', view, failing(FAILURES.detail, (req) => describePack(param(req, 'packId')))],
 ]);
 
-function actorOf(req: ApiRequest): string {
-  return userOf(req).userId;
-}
-
 function optionsOf(req: ApiRequest) {
   return {
-    actorUserId: actorOf(req),
+    actorUserId: userIdOf(req),
     signal: getHttpRequestSignal(req),
     acknowledgeCommunityDisclaimer: bodyOf(req).acknowledge_community_disclaimer === true,
   };
@@ -89,15 +85,15 @@ async function install(req: ApiRequest) {
 }
 
 function postOverride(req: ApiRequest) {
-  return created({ override: createOverride(bodyOf(req), actorOf(req)) });
+  return created({ override: createOverride(bodyOf(req), userIdOf(req)) });
 }
 
 function putOverride(req: ApiRequest) {
-  return { override: updateOverride(param(req, 'overrideId'), bodyOf(req), actorOf(req)) };
+  return { override: updateOverride(param(req, 'overrideId'), bodyOf(req), userIdOf(req)) };
 }
 
 function deleteOverride(req: ApiRequest) {
-  removeOverride(param(req, 'overrideId'), actorOf(req));
+  removeOverride(param(req, 'overrideId'), userIdOf(req));
   return { message: 'Override reset to the official pack value' };
 }
 
@@ -110,5 +106,5 @@ async function reinstall(req: ApiRequest) {
 }
 
 function rollBack(req: ApiRequest) {
-  return rollBackPack(param(req, 'packId'), actorOf(req));
+  return rollBackPack(param(req, 'packId'), userIdOf(req));
 }

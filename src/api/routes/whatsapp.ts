@@ -18,7 +18,7 @@ import { WHATSAPP_PLACEHOLDERS } from '../../rules/whatsapp/placeholders.ts';
 import { parseStorePhone } from '../../shop/customers/records.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
 import { requirePermission } from '../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../http/request.ts';
+import { type ApiRequest, bodyOf, param, userIdOf, userOf } from '../http/request.ts';
 import { getHttpRequestSignal } from '../http/request-tracking.ts';
 import { router } from '../http/router.ts';
 
@@ -37,7 +37,7 @@ export const whatsappRoutes = router([
   ['POST', '/settings', manage, (req) => ({ ...OK, filterGroups: saveGroupFilter(bodyOf(req).filterGroups) })],
   ['GET', '/qr', manage, getQr],
   ['GET', '/pairing-code', manage, getPairingCode],
-  ['POST', '/enable', manage, (req) => enable(userOf(req).userId)],
+  ['POST', '/enable', manage, (req) => enable(userIdOf(req))],
   ['POST', '/disable', manage, acknowledged(disable)],
   ['POST', '/connect', manage, postConnect],
   ['POST', '/disconnect', manage, acknowledged(disconnect)],
@@ -146,7 +146,7 @@ function getMessages(req: ApiRequest) {
 
 function block(req: ApiRequest): void {
   const { phone_e164, reason } = bodyOf(req);
-  addToBlocklist(readPhone(phone_e164), toText(reason ?? ''), userOf(req).userId);
+  addToBlocklist(readPhone(phone_e164), toText(reason ?? ''), userIdOf(req));
 }
 
 function unblock(req: ApiRequest): void {
@@ -155,7 +155,7 @@ function unblock(req: ApiRequest): void {
 }
 
 function senderOf(req: ApiRequest) {
-  return { userId: userOf(req).userId, signal: getHttpRequestSignal(req) };
+  return { userId: userIdOf(req), signal: getHttpRequestSignal(req) };
 }
 
 function readPhone(value: unknown, words = 'Valid phone_e164 required'): string {

@@ -1,7 +1,7 @@
 import {
   registerDatabaseMaintenanceEndListener,
   registerDatabaseMaintenanceStartListener,
-} from '../../db/admission.ts';
+} from '../../db/maintenance/admission.ts';
 import { reloadCloudLink, stopCloudLink } from '../../links/cloud/activity.ts';
 import { refreshRegistrationProfile } from '../../links/cloud/auto-registration.ts';
 import { linkRestart } from '../../links/cloud/heartbeat.ts';

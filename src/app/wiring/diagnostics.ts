@@ -1,4 +1,4 @@
-import { isDiagnosticsTransmissionEnabled } from '../../db/switches.ts';
+import { isDiagnosticsTransmissionEnabled } from '../../db/settings/switches.ts';
 import { runBackground, shutdownSignal } from '../../shop/diagnostics/background.ts';
 import { setDiagnosticsConsent } from '../../shop/diagnostics/delivery.ts';
 import { on } from '../../shop/events.ts';

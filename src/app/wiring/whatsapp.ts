@@ -1,9 +1,6 @@
-import { reportMessenger } from '../../api/routes/reports/delivery.ts';
 import { triggerBillPaidAutomation } from '../../links/whatsapp/automation/bill-paid.ts';
 import { clientLibraryLoader } from '../../links/whatsapp/client.ts';
-import { waitForMessageAck } from '../../links/whatsapp/follow-up.ts';
 import { initFromDb, suspendForOfflineMode } from '../../links/whatsapp/lifecycle.ts';
-import { sendMessage } from '../../links/whatsapp/send.ts';
 import { SYSTEM_TIMING, timing } from '../../links/whatsapp/timing.ts';
 import { claimDayCloseZReportAttempt, triggerDayCloseZReport } from '../../links/whatsapp/z-report.ts';
 import { zReportClaim } from '../../shop/closing/day-close.ts';
@@ -12,7 +9,6 @@ import { on } from '../../shop/events.ts';
 export function wireWhatsApp(): void {
   timing.provide(SYSTEM_TIMING);
   clientLibraryLoader.provide(async () => (await import('../../links/whatsapp/baileys.ts')).baileysLibrary());
-  reportMessenger.provide({ sendMessage, waitForMessageAck });
   zReportClaim.provide(claimDayCloseZReportAttempt);
 
   on('offlineModeSwitched', ({ offline }) => (offline ? suspendForOfflineMode() : initFromDb()));

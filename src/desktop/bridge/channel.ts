@@ -1,5 +1,5 @@
 import type { BrowserWindow } from 'electron';
-import { withDatabaseRequest } from '../../db/admission.ts';
+import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { errorMessage } from '../../rules/errors.ts';
 
 /**

@@ -1,6 +1,5 @@
 /** Documents that the page builds itself: saved as a PDF, or turned into bytes for a printer that it drives over USB. */
 import { writeFile } from 'node:fs/promises';
-import { sql } from '../../db/sql.ts';
 import { isKotDocument, isPrintDocument } from '../../print/documents/guards.ts';
 import { MAX_PDF_HTML_BYTES, renderHtmlToPdfBuffer } from '../../printers/html-to-pdf.ts';
 import {
@@ -9,6 +8,7 @@ import {
   type WebUsbBillOptions,
   type WebUsbTicketOptions,
 } from '../../printers/raster/webusb.ts';
+import { listPrinterRows } from '../../printers/records.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { type Fields, fieldsOf, isOneOf, isRecord, isSafeInteger, trimmedText } from '../../rules/fields.ts';
 import { chooseWhereToSave, PDF_FILES } from '../file-dialogs.ts';
@@ -25,7 +25,7 @@ const isFilledText = (value: unknown): value is string => isText(value) && value
 const isFlag = (value: unknown) => typeof value === 'boolean';
 
 export const documentChannels: readonly Channel[] = [
-  ['get-printers', () => usingDatabase(() => sql('SELECT * FROM printers ORDER BY name').all())],
+  ['get-printers', () => usingDatabase(listPrinterRows)],
   ['save-html-as-pdf', ([request]) => saveHtmlAsPdf(fieldsOf(request))],
   ['rasterize-print-document', ([request]) => rasterizeBill(fieldsOf(request)).catch(rasterFailure)],
   ['rasterize-kot-document', ([request]) => rasterizeTicket(fieldsOf(request)).catch(rasterFailure)],

@@ -1,5 +1,7 @@
-const LOG_TAIL_MAX_BYTES = 200_000;
-const LOG_TAIL_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000;
+import { LOG_TAIL_MAX_BYTES } from '../../links/support/tickets/submission.ts';
+import { DAY_MS } from '../../rules/durations.ts';
+
+const LOG_TAIL_MAX_AGE_MS = 7 * DAY_MS;
 
 /** The logger stamps its lines with the local time. */
 const TIME_STAMP = /^\[(\d{4}-\d{2}-\d{2}) (\d{2}:\d{2}:\d{2})/;

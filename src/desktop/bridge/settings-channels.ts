@@ -1,5 +1,4 @@
-import { upsertSetting } from '../../db/settings-store.ts';
-import { sql } from '../../db/sql.ts';
+import { listStoredSettings, upsertSetting } from '../../db/settings/settings-store.ts';
 import { isOrdersLayout, isThemeMode } from '../../shop/settings/preferences.ts';
 import { type Channel, failure, SUCCESS, usingDatabase } from './channel.ts';
 
@@ -22,8 +21,7 @@ export const settingsChannels: readonly Channel[] = [
 ];
 
 function readSettings() {
-  const rows = sql<{ key: string; value: string | null }>('SELECT key, value FROM settings').all();
-  return Object.fromEntries(rows.map(({ key, value }) => [key, masked(key, value)]));
+  return Object.fromEntries(listStoredSettings().map(({ key, value }) => [key, masked(key, value)]));
 }
 
 function masked(key: string, value: string | null): string | null {

@@ -2,6 +2,7 @@
 import { BrowserWindow, type IpcMainInvokeEvent } from 'electron';
 import { getServerPort } from '../../platform/ports.ts';
 import { LOCAL_HOST_NAMES, parseUrl } from '../../rules/allowed-urls.ts';
+import { holds } from '../../rules/errors.ts';
 import { isOneOf } from '../../rules/fields.ts';
 import { liveMainWindow } from '../windows/current.ts';
 
@@ -49,12 +50,4 @@ function isTrustedLoopbackUrl(address: string): boolean {
 function plainHttpUrl(address: string): URL | null {
   const url = parseUrl(address);
   return url?.protocol === 'http:' && !url.username && !url.password ? url : null;
-}
-
-function holds(test: () => boolean): boolean {
-  try {
-    return test();
-  } catch {
-    return false;
-  }
 }

@@ -1,6 +1,6 @@
 import { runtime } from '../../app/runtime.ts';
 import { runCleanup } from '../../app/shutdown.ts';
-import { withDatabaseRequest } from '../../db/admission.ts';
+import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
 import { errorMessage } from '../../rules/errors.ts';

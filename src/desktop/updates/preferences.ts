@@ -1,4 +1,4 @@
-import { getSettingValue, upsertSetting } from '../../db/settings-store.ts';
+import { getSettingValue, isSettingNotFalse, upsertSetting } from '../../db/settings/settings-store.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
 import { prereleaseChannelOf } from './states.ts';
@@ -9,7 +9,7 @@ const BETA_CHANNEL_SETTING_KEY = 'updates.beta_channel_enabled';
 /** Governs the check at start alone; a manual one always runs. */
 export function readAutoUpdateCheckEnabled(): boolean {
   try {
-    return getSettingValue(AUTO_UPDATE_CHECK_SETTING_KEY) !== 'false';
+    return isSettingNotFalse(AUTO_UPDATE_CHECK_SETTING_KEY);
   } catch (error) {
     log.warn('[Update] Could not read automatic update preference; checking anyway:', error);
     return true;

@@ -2,7 +2,7 @@
 import { BrowserWindow, nativeTheme, type Session } from 'electron';
 import { probeBackendHealth } from '../../api/listeners/health-probe.ts';
 import { runtime } from '../../app/runtime.ts';
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { envFlag } from '../../platform/environment.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { log } from '../../platform/log.ts';
-import { errorMessage } from '../../rules/errors.ts';
+import { errorMessage, unlessUnreadable } from '../../rules/errors.ts';
 
 const STALE_RENDER_CACHE_DIRS = ['Code Cache', 'GPUCache', 'DawnGraphiteCache', 'DawnWebGPUCache', 'Shader Cache'];
 
@@ -24,11 +24,7 @@ export function clearStaleRenderCachesOnVersionChange(dataDir: string, version: 
 }
 
 function readMarker(path: string): string | undefined {
-  try {
-    return readFileSync(path, 'utf8').trim();
-  } catch {
-    return undefined;
-  }
+  return unlessUnreadable(() => readFileSync(path, 'utf8').trim());
 }
 
 function removeCache(dataDir: string, name: string): boolean {

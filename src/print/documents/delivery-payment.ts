@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '../../rules/fields.ts';
+import { isPositiveInteger, isRecord, parseJson } from '../../rules/fields.ts';
 import type { PrintConceptId } from '../labels/concepts.ts';
 import { PAYMENT_METHOD_CONCEPTS } from '../labels/vocabulary.ts';
 import { optionalPaymentAmount } from './payments.ts';
@@ -48,7 +48,7 @@ export function resolveDeliverySlipPaymentSummary(
   minorUnitFactor = 100,
 ): DeliverySlipPaymentSummary | undefined {
   const bills: readonly SlipBill[] = [billOrBills ?? []].flat();
-  const factor = Number.isSafeInteger(minorUnitFactor) && minorUnitFactor > 0 ? minorUnitFactor : 100;
+  const factor = isPositiveInteger(minorUnitFactor) ? minorUnitFactor : 100;
   // The order's total can stand in for a bill's own figure only when the bill is the whole order.
   const wholeOrder = bills.length === 1 ? orderTotal : undefined;
 

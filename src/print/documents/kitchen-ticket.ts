@@ -1,4 +1,4 @@
-import { isTerminalItemStatus } from '../../rules/item-statuses.ts';
+import { isTerminalItemStatus } from '../../rules/orders/item-statuses.ts';
 import { type OrderTypeLine, orderTypeLine, type TicketLine, type TicketRow, ticketRow } from './ticket-lines.ts';
 import type { Block, DirectionalText, DocumentOf, LabelContext, LabelledName, SemanticLabel } from './values.ts';
 import { documentHead, primaryWordingOf } from './wording.ts';

@@ -1,4 +1,4 @@
-import { stripLinkSchemes } from '../../rules/message-text.ts';
+import { stripLinkSchemes } from '../../rules/whatsapp/message-text.ts';
 import { printLabel } from './catalogue.ts';
 import { PAYMENT_METHOD_CONCEPTS } from './vocabulary.ts';
 

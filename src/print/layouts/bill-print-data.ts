@@ -1,6 +1,7 @@
 /** From stored rows to the printed truth of one bill. Every amount but an add-on's is copied, never worked out. */
-import { getCountryByCode } from '../../rules/countries.ts';
+
 import { type Fields, fieldsOf } from '../../rules/fields.ts';
+import { getCountryByCode } from '../../rules/regional/countries.ts';
 import { resolveTaxComponents, type TaxComponent } from '../../rules/tax/components.ts';
 import type { PrintBill, PrintBusiness, PrintData, PrintOrderLine, PrintPayment } from '../documents/bill-data.ts';
 import { optionalPaymentAmount } from '../documents/payments.ts';

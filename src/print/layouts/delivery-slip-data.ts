@@ -1,8 +1,8 @@
-import { getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
-import { type Fields, fieldsOf, isList, toNumber, trimmedText } from '../../rules/fields.ts';
-import { formatMoney } from '../../rules/formats.ts';
-import { isTerminalItemStatus } from '../../rules/item-statuses.ts';
-import type { LocalePreferences } from '../../rules/locale-preferences.ts';
+import { type Fields, fieldsOf, isList, isPositiveInteger, toNumber, trimmedText } from '../../rules/fields.ts';
+import { isTerminalItemStatus } from '../../rules/orders/item-statuses.ts';
+import { getCurrencyMinorUnitFactor } from '../../rules/regional/currencies.ts';
+import { formatMoney } from '../../rules/regional/formats.ts';
+import type { LocalePreferences } from '../../rules/regional/locale-preferences.ts';
 import { resolveDeliverySlipPaymentSummary, sanitizeDeliverySlipPaymentMethod } from '../documents/delivery-payment.ts';
 import {
   clampDeliverySlipText,
@@ -77,6 +77,6 @@ function slipPayment(order: Fields, options: DeliverySlipDataOptions): DeliveryS
     formattedAmount: format(summary.amount),
     formattedAmountDue: format(summary.amountDue),
     ...(expectedMethod !== '' && { expectedMethod }),
-    ...(Number.isSafeInteger(methodId) && methodId > 0 && { expectedMethodIsCustom: true }),
+    ...(isPositiveInteger(methodId) && { expectedMethodIsCustom: true }),
   };
 }

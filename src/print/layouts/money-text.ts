@@ -1,6 +1,6 @@
 /** Amounts as thermal paper shows them: Latin digits, and nothing beyond ASCII that the locale does not insist on. */
-import { getCurrencyFractionDigits } from '../../rules/currencies.ts';
-import { numberFormatter } from '../../rules/formatters.ts';
+import { getCurrencyFractionDigits } from '../../rules/regional/currencies.ts';
+import { numberFormatter } from '../../rules/regional/formatters.ts';
 import { figure } from '../documents/wording.ts';
 import { normalizeThermalText, selectThermalCodePage, type ThermalCapabilities } from '../escpos/capabilities.ts';
 import { isAscii } from '../escpos/code-pages.ts';

@@ -1,6 +1,6 @@
 /** Lenient readers for the stored orders that layouts are handed: what is missing or mistyped prints as nothing. */
 import { type Fields, fieldsOf, isFiniteNumber, isList, isRecord, parseJson, toText } from '../../rules/fields.ts';
-import { isExcludedFromBillReceipt } from '../../rules/item-statuses.ts';
+import { isExcludedFromBillReceipt } from '../../rules/orders/item-statuses.ts';
 import type { TicketLine } from '../documents/ticket-lines.ts';
 import { figure } from '../documents/wording.ts';
 

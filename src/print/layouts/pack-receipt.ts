@@ -1,8 +1,8 @@
 /** The receipt of a country tax pack's template: its title, rows and labels are what that country's rules fix. */
 import { receiptChargeLines } from '../../rules/charges/breakdown.ts';
-import { getCountryByCode } from '../../rules/countries.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { type Fields, fieldsOf, isList, parseJson } from '../../rules/fields.ts';
+import { getCountryByCode } from '../../rules/regional/countries.ts';
 import type { TaxComponent } from '../../rules/tax/components.ts';
 import { projectCashTender } from '../documents/payments.ts';
 import { figure } from '../documents/wording.ts';

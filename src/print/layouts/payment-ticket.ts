@@ -1,6 +1,6 @@
 /** What a guest takes to the payment counter. Its texts are English in every store. */
 import { parseSqlTimestamp } from '../../rules/business-date.ts';
-import type { RegionalSnapshot } from '../../rules/regional-snapshot.ts';
+import type { RegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { GENERIC_THERMAL_CAPABILITIES, isThermalTextRepresentable, textAsSent } from '../escpos/capabilities.ts';
 import { buildEscPosQrCode } from '../escpos/qr-code.ts';
 import { bold, centered, rawBytesLine, safePrinterText } from '../text/tokens.ts';

@@ -1,7 +1,7 @@
-import { localeOfCountry } from '../../rules/countries.ts';
-import { getCurrencySymbol } from '../../rules/currency-symbols.ts';
 import { fieldsOf } from '../../rules/fields.ts';
-import { resolveTenantCurrency } from '../../rules/regional-snapshot.ts';
+import { localeOfCountry } from '../../rules/regional/countries.ts';
+import { getCurrencySymbol } from '../../rules/regional/currency-symbols.ts';
+import { resolveTenantCurrency } from '../../rules/regional/regional-snapshot.ts';
 import type { LabelContext, PrintContext } from '../documents/values.ts';
 import { isGeneratedPrintLanguage, type PrintLanguage, printLabel } from '../labels/catalogue.ts';
 import { detectPrintLanguageDirection } from '../labels/direction.ts';

@@ -8,7 +8,7 @@ import {
   SAMPLE_ORDER,
 } from '../../../tests/support/print-samples.ts';
 import { printOnPaper } from '../../../tests/support/thermal-paper.ts';
-import { resolveRegionalSnapshot } from '../../rules/regional-snapshot.ts';
+import { resolveRegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { buildEscPos } from '../escpos/encoder.ts';
 import { type PrinterContext, resolvePrinterContext } from '../escpos/profiles.ts';
 import { PRINT_LABEL_LANGUAGES } from '../labels/catalogue.ts';

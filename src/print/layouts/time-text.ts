@@ -1,7 +1,7 @@
 /** Stored timestamps as thermal paper shows them: in the store's locale, with Latin digits and plain blanks. */
 
 import { parseSqlTimestamp } from '../../rules/business-date.ts';
-import { dateFormatter } from '../../rules/formatters.ts';
+import { dateFormatter } from '../../rules/regional/formatters.ts';
 import { getSafeLatnLocale, plainBlanks } from './money-text.ts';
 
 export interface TimeOptions {

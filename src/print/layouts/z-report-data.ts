@@ -1,7 +1,7 @@
 /** From a stored close, in its print form, to what the Z document is built from. */
 import { parseSqlTimestamp } from '../../rules/business-date.ts';
 import { type Fields, isRecord } from '../../rules/fields.ts';
-import type { RegionalSnapshot } from '../../rules/regional-snapshot.ts';
+import type { RegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { figure } from '../documents/wording.ts';
 import type { ZDayProfitData, ZReportData, ZStaffPayData } from '../documents/z-report-data.ts';
 import { recordsOf, textOf } from './order-records.ts';

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { SAMPLE_CLOSE } from '../../../tests/support/print-samples.ts';
 import { printOnPaper } from '../../../tests/support/thermal-paper.ts';
-import { resolveRegionalSnapshot } from '../../rules/regional-snapshot.ts';
+import { resolveRegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { buildEscPos } from '../escpos/encoder.ts';
 import { resolvePrinterContext } from '../escpos/profiles.ts';
 import { layOutZReport } from './z-report.ts';

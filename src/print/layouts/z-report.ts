@@ -1,7 +1,9 @@
 /** The printed close of a day or a shift, which the cashier reads while counting the drawer. */
-import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
+
 import { fieldsOf } from '../../rules/fields.ts';
 import { type Minor, toMajor } from '../../rules/money.ts';
+import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/regional/currencies.ts';
+import { roundToPlaces } from '../../rules/rounding.ts';
 import { buildZReportDocument } from '../documents/z-report.ts';
 import type {
   ZAmount,
@@ -99,7 +101,7 @@ function zMoneyFormat({ regional, trimDecimals }: ZReportStore, forEncoding: boo
 
 const filled = (label: BilingualLabel, values: PlaceholderValues) =>
   mapLabel(label, (text) => fillPlaceholders(text, values));
-const quantityText = (quantity: number) => String(Number(quantity.toFixed(3)));
+const quantityText = (quantity: number) => String(roundToPlaces(quantity, 3));
 
 function pushHead(lines: string[], { header, period }: ZReportDocument, context: ZContext): void {
   const { title, zNumber, reprintMarker } = header;

@@ -1,3 +1,4 @@
+import { isValidBusinessDate } from '../../rules/business-date.ts';
 import { isRecord } from '../../rules/fields.ts';
 import type { MerchantTemplatePayload } from './merchant-template.ts';
 import { quoted, unknownFields, type Validation } from './validation.ts';
@@ -93,9 +94,5 @@ function isOptionalText(value: unknown): boolean {
 const DATE_TIME = /^(\d{4}-\d\d-\d\d)T(?:[01]\d|2[0-3]):[0-5]\d:[0-5]\d(?:\.\d+)?(?:Z|[+-](?:[01]\d|2[0-3]):[0-5]\d)$/;
 
 function isIso8601DateTime(value: unknown): boolean {
-  const date = typeof value === 'string' ? DATE_TIME.exec(value)?.[1] : undefined;
-  if (!date) return false;
-  // The parser rolls 30 February over into March, so a real day is one that comes back as it went in.
-  const midnight = new Date(`${date}T00:00:00Z`);
-  return !Number.isNaN(midnight.getTime()) && midnight.toISOString().startsWith(date);
+  return typeof value === 'string' && isValidBusinessDate(DATE_TIME.exec(value)?.[1]);
 }

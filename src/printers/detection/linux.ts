@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { log } from '../../platform/log.ts';
+import { unlessUnreadable } from '../../rules/errors.ts';
 import { ownValue } from '../../rules/fields.ts';
 import {
   ask,
@@ -81,12 +82,4 @@ function getUsbPrinterVendorIds(devicesDir: string) {
 
 function readSysfsSafe(path: string): string | undefined {
   return unlessUnreadable(() => readFileSync(path, 'utf8').trim());
-}
-
-function unlessUnreadable<T>(read: () => T): T | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
 }

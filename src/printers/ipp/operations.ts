@@ -1,4 +1,6 @@
 /** What the register asks of the print service. A failure status is a result; only the exchange itself can reject. */
+
+import { textOrUndefined } from '../../rules/fields.ts';
 import { ippRequest, type PrintService } from './client.ts';
 import { type IppAttribute, type IppGroup, type IppResponse, VALUE_TAG } from './messages.ts';
 
@@ -101,8 +103,7 @@ export function queueState(group: IppGroup | undefined): Pick<IppPrinterCheck, '
 }
 
 export function firstText(group: IppGroup | undefined, name: string): string | undefined {
-  const value = group?.get(name)?.[0];
-  return typeof value === 'string' ? value : undefined;
+  return textOrUndefined(group?.get(name)?.[0]);
 }
 
 function firstNumber(group: IppGroup | undefined, name: string): number | undefined {

@@ -1,5 +1,5 @@
 /** Which receipts open the cash drawer. A reprint counts like the first print. */
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { parsed, recordsOf, type StoredRecord, textOf } from '../../print/layouts/order-records.ts';
 import { type Fields, fieldsOf, isList, isSafeInteger, parseJson, toNumber } from '../../rules/fields.ts';

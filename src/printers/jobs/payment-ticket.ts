@@ -1,9 +1,9 @@
+import { settingOr } from '../../db/settings/settings-store.ts';
 import { buildEscPos } from '../../print/escpos/encoder.ts';
 import { type PaymentTicket, paymentTicketLines } from '../../print/layouts/payment-ticket.ts';
 import type { PrintWarning } from '../../print/text/warnings.ts';
-import { RegionalNotConfiguredError, resolveRegionalSnapshot } from '../../rules/regional-snapshot.ts';
+import { RegionalNotConfiguredError, resolveRegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { getRegionalSnapshot } from '../../shop/settings/regional.ts';
-import { settingOr } from '../../shop/settings/values.ts';
 import { paperFor } from '../paper.ts';
 import type { PrintDispatchResult } from '../results.ts';
 import { type JobOptions, runJob, sendOrHandBack } from './job.ts';

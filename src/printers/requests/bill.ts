@@ -1,7 +1,8 @@
 /** Prints or previews a bill as it stands now: a reprint shows the refunds and the bonus balance of today. */
 import type { BillRow } from '../../db/rows/billing.ts';
+import { settingOr } from '../../db/settings/settings-store.ts';
+import { isServerBillPrintingEnabled } from '../../db/settings/switches.ts';
 import { sql } from '../../db/sql.ts';
-import { isServerBillPrintingEnabled } from '../../db/switches.ts';
 import { log } from '../../platform/log.ts';
 import { registerPrinterFromBody } from '../../print/escpos/profiles.ts';
 import type { ReceiptRecords } from '../../print/layouts/receipt.ts';
@@ -12,7 +13,6 @@ import { findFirstBill, requireBill } from '../../shop/billing/records.ts';
 import type { RequestUser } from '../../shop/identity/request-user.ts';
 import { requireOrder } from '../../shop/orders/records.ts';
 import { getTenantMinorUnitFactor } from '../../shop/settings/regional.ts';
-import { settingOr } from '../../shop/settings/values.ts';
 import { printReceiptDetailed } from '../jobs/detailed.ts';
 import { previewReceipt } from '../jobs/receipt-preview.ts';
 import { resolveTenantReceiptLanguages } from '../languages.ts';

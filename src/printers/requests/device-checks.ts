@@ -1,5 +1,5 @@
 /** The test pages and the drawer kick: bytes straight to one printer, with nothing stored. */
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
 import { DRAWER_PULSE } from '../../print/escpos/commands.ts';

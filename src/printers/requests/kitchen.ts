@@ -1,19 +1,18 @@
 /** Sends an order to the kitchen, a ticket for each station. Nothing records what was printed: asking again prints again. */
 import type { KitchenStationRow } from '../../db/rows/configuration.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue, isSettingTrue } from '../../db/settings/settings-store.ts';
+import { isKotPrintingEnabled } from '../../db/settings/switches.ts';
 import { sql, sqlValue } from '../../db/sql.ts';
-import { isKotPrintingEnabled } from '../../db/switches.ts';
 import { log } from '../../platform/log.ts';
 import { isKotItemPending } from '../../print/documents/kitchen-ticket.ts';
 import { recordsOf } from '../../print/layouts/order-records.ts';
 import { type Fields, isList, parseJson, toText } from '../../rules/fields.ts';
-import { isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
 import { groupBy } from '../../rules/lists.ts';
+import { isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { findTable } from '../../shop/floor/occupancy.ts';
 import { findOrder, findOrderCustomer, getEffectiveOrderItems } from '../../shop/orders/records.ts';
-import { isSettingTrue } from '../../shop/settings/values.ts';
 import { type DetailedPrintResult, printKOTDetailed } from '../jobs/detailed.ts';
 import { resolveTenantKotLanguage } from '../languages.ts';
 import { readTextOptions, type TextOptions } from '../paper.ts';

@@ -1,15 +1,15 @@
 /** The catalogue as a price list. */
 import type { CategoryRow, ProductRow } from '../../db/rows/catalog.ts';
+import { settingOr } from '../../db/settings/settings-store.ts';
 import { sql } from '../../db/sql.ts';
 import { registerPrinterFromBody } from '../../print/escpos/profiles.ts';
 import { detectPrintLanguageDirection } from '../../print/labels/direction.ts';
 import { buildMenuDocument, type MenuCategoryInput, type MenuProductInput } from '../../print/layouts/menu-document.ts';
 import { type Fields, isRecord } from '../../rules/fields.ts';
-import { formatCurrencyForTenant, formatDateForTenant } from '../../rules/formats.ts';
 import { refuse } from '../../rules/refusal.ts';
+import { formatCurrencyForTenant, formatDateForTenant } from '../../rules/regional/formats.ts';
 import { loadProductRelationsBatch, type ProductRelations } from '../../shop/catalog/relations.ts';
 import { getRegionalSnapshot } from '../../shop/settings/regional.ts';
-import { settingOr } from '../../shop/settings/values.ts';
 import { printMenuDocument } from '../jobs/menu.ts';
 import { tenantLanguage } from '../languages.ts';
 import { findPrinter, getBrowserPrinter, getDefaultPrinter, getPrinterConfig, type PrintTarget } from '../targets.ts';

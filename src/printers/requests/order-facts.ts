@@ -1,11 +1,11 @@
 /** What several documents say of an order and its customer. */
 import type { CustomerRow } from '../../db/rows/customers.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
+import { isSettingNotFalse } from '../../db/settings/settings-store.ts';
 import { shouldShowCustomerNumber } from '../../print/documents/bill.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { type BilledOrder, getOrderWithItems } from '../../shop/billing/bill-lines.ts';
 import { findOrder } from '../../shop/orders/records.ts';
-import { isSettingNotFalse } from '../../shop/settings/values.ts';
 
 /** The id comes straight from a request. */
 export function findRequestedOrder(id: unknown): OrderRow | undefined {

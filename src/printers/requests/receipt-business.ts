@@ -1,9 +1,9 @@
 import type { BillRow } from '../../db/rows/billing.ts';
+import { isSettingNotFalse, isSettingTrue, settingOr } from '../../db/settings/settings-store.ts';
 import { getWalletBalance, ledgerTotal } from '../../shop/customers/wallet.ts';
 import { findOrderCustomer } from '../../shop/orders/records.ts';
 import { isLoyaltyEnabled } from '../../shop/settings/loyalty.ts';
 import { deriveCurrencySymbol, getStoredCountry, getTenantCurrency } from '../../shop/settings/regional.ts';
-import { isSettingNotFalse, isSettingTrue, settingOr } from '../../shop/settings/values.ts';
 import { phoneWithCountryCode, showsCustomerPhone } from './order-facts.ts';
 
 type ReceiptBill = Pick<BillRow, 'id' | 'customer_id'>;

@@ -3,7 +3,7 @@ import {
   serializeMerchantTemplatePayload,
   validateMerchantTemplateText,
 } from '../../print/templates/merchant-template.ts';
-import { isOneOf, isRecord, parseJson, trimmedText } from '../../rules/fields.ts';
+import { isNone, isOneOf, isRecord, parseJson, trimmedText } from '../../rules/fields.ts';
 import { MerchantTemplateError, requireValid } from './refusals.ts';
 
 const MAX_NAME_LENGTH = 100;
@@ -47,7 +47,7 @@ export function validateOrigin(value: unknown): (typeof ORIGINS)[number] {
 }
 
 export function parseDerivedFrom(value: unknown): Provenance | null {
-  if (value === undefined || value === null || value === '') return null;
+  if (isNone(value)) return null;
   const reference = typeof value === 'string' ? parseJson(value) : value;
   if (!isRecord(reference)) throw new MerchantTemplateError('derivedFrom must be an object with type and templateId');
 

@@ -1,5 +1,7 @@
+/** A template that cannot be read counts as absent, so that the receipt still prints in a built-in layout. */
 import type { InstalledPrintTemplateRow, MerchantPrintTemplateRow } from '../../db/rows/configuration.ts';
 import { sql } from '../../db/sql.ts';
+import { unlessUnreadable } from '../../rules/errors.ts';
 
 /** The register serves one shop, and every template of its own belongs to it. */
 export const LOCAL_BUSINESS_ID = 'local';
@@ -11,15 +13,6 @@ const USABLE_PACK_TEMPLATES = `
   JOIN country_pack_versions v ON v.id = t.pack_version_id
   JOIN country_packs p ON p.id = t.pack_id
   WHERE v.status NOT IN ('revoked', 'incompatible') AND p.status IN ('active', 'installed')`;
-
-/** A template that cannot be read counts as absent, so that the receipt still prints in a built-in layout. */
-function unlessUnreadable<T>(read: () => T): T | null {
-  try {
-    return read();
-  } catch {
-    return null;
-  }
-}
 
 export function listMerchantPrintTemplates(): MerchantPrintTemplateRow[] {
   const query = `${MERCHANT_TEMPLATES} ORDER BY updated_at DESC, id`;

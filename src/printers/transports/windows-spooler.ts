@@ -1,7 +1,7 @@
 /** Queues of Windows, through a PowerShell process that drives the spooler. */
 import { dirname } from 'node:path';
 import { log } from '../../platform/log.ts';
-import { fieldsOf, isSafeInteger, parseJson, trimmedText } from '../../rules/fields.ts';
+import { fieldsOf, isPositiveInteger, parseJson, trimmedText } from '../../rules/fields.ts';
 import { extractPlatformErrorCode } from '../failure-classes.ts';
 import type { PrintSystem } from '../print-system.ts';
 import { classifiedFailure, failure, type PrintDispatchResult } from '../results.ts';
@@ -51,7 +51,7 @@ function parseWindowsPrintOutput(output: unknown): Pick<PrintDispatchResult, 'jo
   const jobId = Number(after('MIREL_JOB_ID='));
   const { DriverName, PrinterStatus } = fieldsOf(parseJson(after('MIREL_PRINTER_INFO=')));
   return {
-    jobId: isSafeInteger(jobId) && jobId > 0 ? jobId : undefined,
+    jobId: isPositiveInteger(jobId) ? jobId : undefined,
     driverName: trimmedText(DriverName) || undefined,
     printerStatus: typeof PrinterStatus === 'number' ? PrinterStatus : undefined,
   };

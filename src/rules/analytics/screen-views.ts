@@ -1,4 +1,6 @@
-export const SCREEN_VIEW_WINDOW_MS = 30 * 60_000;
+import { MINUTE_MS } from '../durations.ts';
+
+export const SCREEN_VIEW_WINDOW_MS = 30 * MINUTE_MS;
 
 /** A till switches screens all day. Each screen is reported once a window, with the count of the views in between. */
 export function createScreenViewThrottle(windowMs = SCREEN_VIEW_WINDOW_MS) {

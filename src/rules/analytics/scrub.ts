@@ -1,5 +1,5 @@
 /** The one gate through which every analytics event passes, the register's and the screens' alike. */
-import { type Fields, fieldsOf, isRecord, toText } from '../fields.ts';
+import { type Fields, fieldsOf, isRecord, toText, withoutFields } from '../fields.ts';
 import {
   ACCOUNT_KEYS,
   API_FAILURE_KEYS,
@@ -106,14 +106,13 @@ function scrubException(source: Fields, { telemetryEnabled, defaultCapturePoint 
     $exception_message: exceptions[0]?.value,
     $exception_level: textMatching(/^[a-z]{1,10}$/, source.$exception_level),
   });
-  return telemetryEnabled ? properties : without(properties, OPAQUE_REFERENCE_KEYS);
+  return telemetryEnabled ? properties : withoutFields(properties, OPAQUE_REFERENCE_KEYS);
 }
 
 function withoutAccount(properties: Fields): Fields {
   const { $set } = properties;
-  return { ...without(properties, ACCOUNT_KEYS), ...(isRecord($set) && { $set: without($set, ACCOUNT_KEYS) }) };
-}
-
-function without(fields: Fields, keys: readonly string[]): Fields {
-  return Object.fromEntries(Object.entries(fields).filter(([key]) => !keys.includes(key)));
+  return {
+    ...withoutFields(properties, ACCOUNT_KEYS),
+    ...(isRecord($set) && { $set: withoutFields($set, ACCOUNT_KEYS) }),
+  };
 }

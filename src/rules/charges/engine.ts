@@ -1,4 +1,4 @@
-import { getCurrencyFractionDigits } from '../currencies.ts';
+import { getCurrencyFractionDigits } from '../regional/currencies.ts';
 import {
   type AppliedCharge,
   parseAppliedCharges,

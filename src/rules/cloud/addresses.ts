@@ -1,8 +1,9 @@
+import { withoutTrailingSlashes } from '../allowed-urls.ts';
+
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 
 export const RELAY_PATH = '/api/pos/relay';
 
-const withoutTrailingSlashes = (text: string) => text.replace(/\/+$/, '');
 const withSingleSlashes = (path: string) => path.replace(/\/{2,}/g, '/');
 
 /** The address without query, fragment or trailing slash. Throws unless it is HTTPS, or HTTP on this machine. */

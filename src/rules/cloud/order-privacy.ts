@@ -1,4 +1,4 @@
-import { isList, isRecord } from '../fields.ts';
+import { isList, isRecord, withoutFields } from '../fields.ts';
 
 const PRIVATE_ORDER_FIELDS = [
   'customer',
@@ -26,6 +26,5 @@ export function sanitizeOrderSnapshot(snapshot: unknown): unknown {
 }
 
 function without(value: unknown, fields: readonly string[]): unknown {
-  if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).filter(([name]) => !fields.includes(name)));
+  return isRecord(value) ? withoutFields(value, fields) : value;
 }

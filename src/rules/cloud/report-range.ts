@@ -1,9 +1,9 @@
 import { utcDayBounds } from '../business-date.ts';
+import { DAY_MS } from '../durations.ts';
 import type { Fields } from '../fields.ts';
 
 const MAX_COMMAND_RANGE_DAYS = 370;
 const DEFAULT_RANGE_DAYS = 30;
-const DAY_MS = 86_400_000;
 
 /** Two ISO 8601 times. A report covers the whole of their UTC dates and those between. */
 export interface ReportRange {

@@ -1,13 +1,6 @@
-import { type Fields, fieldsOf, isList, isOneOf, isRecord } from '../fields.ts';
+import { type Fields, fieldsOf, isList, isOneOf, isPositiveInteger, isRecord } from '../fields.ts';
 import { isOperationReference, serializeOperationFailure } from './operation-failure.ts';
-import {
-  DIAGNOSTIC_REPORT_MAX_COUNT,
-  isBuildLabel,
-  isExactAnswer,
-  isPositiveCount,
-  MAX_EXAMPLES,
-  PLATFORMS,
-} from './report.ts';
+import { DIAGNOSTIC_REPORT_MAX_COUNT, isBuildLabel, isExactAnswer, MAX_EXAMPLES, PLATFORMS } from './report.ts';
 import { type AnonymousResult, isRetryableStatus, MAX_RETRY_AFTER_MS } from './verdicts.ts';
 
 /** What a report holds beside `schema_version` and `examples`, in the order in which it is sent. */
@@ -43,7 +36,7 @@ export function safeAnonymousDiagnosticProjection(report: unknown): Fields | nul
     failure !== null &&
     REGISTRY_KEYS.every((key) => failure[key] === report[key]) &&
     isOperationReference(report_id) &&
-    isPositiveCount(count) &&
+    isPositiveInteger(count) &&
     count <= DIAGNOSTIC_REPORT_MAX_COUNT &&
     isList(examples) &&
     examples.length <= MAX_EXAMPLES &&

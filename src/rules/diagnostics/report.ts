@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, isList, isRecord, isSafeInteger, parseJson } from '../fields.ts';
+import { type Fields, fieldsOf, isList, isPositiveInteger, isRecord, parseJson } from '../fields.ts';
 import { isOperationReference, type OperationFailure } from './operation-failure.ts';
 
 export const DIAGNOSTIC_SCHEMA_VERSION = 2;
@@ -54,11 +54,7 @@ export function isCurrentReport(value: unknown): value is Fields {
 /** The occurrences that a stored report stands for; one when that cannot be told. */
 export function occurrenceCountOf(report: unknown): number {
   const count = isCurrentReport(report) ? report.count : undefined;
-  return isPositiveCount(count) ? count : 1;
-}
-
-export function isPositiveCount(value: unknown): value is number {
-  return isSafeInteger(value) && value > 0;
+  return isPositiveInteger(count) ? count : 1;
 }
 
 /** An answer counts only with the current schema version and, beside that, exactly the fields named. */

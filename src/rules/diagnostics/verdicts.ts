@@ -1,3 +1,5 @@
+import { backoffMs, OUTBOX_BACKOFF } from '../backoff.ts';
+import { HOUR_MS } from '../durations.ts';
 import { fieldsOf } from '../fields.ts';
 import type { DIAGNOSTICS_GAP_REASONS } from './fact-values.ts';
 import { isOperationReference } from './operation-failure.ts';
@@ -25,8 +27,7 @@ interface SignedAnswer {
   retryAfterMs?: number;
 }
 
-const MAX_BACKOFF_EXPONENT = 8;
-export const MAX_RETRY_AFTER_MS = 3_600_000;
+export const MAX_RETRY_AFTER_MS = HOUR_MS;
 
 export function isRetryableStatus(status: number): boolean {
   return status === 408 || status === 429 || status >= 500;
@@ -64,8 +65,7 @@ export function judgeSignedAnswer(reportId: string, { status, body, retryAfterMs
 
 /** The receiver may lengthen the back-off, up to an hour, but never shorten it. */
 export function retryDelayMs(attempts: number, retryAfterMs = 0): number {
-  const backoffMs = 2 ** Math.min(attempts, MAX_BACKOFF_EXPONENT) * 1000;
-  return Math.max(backoffMs, Math.min(retryAfterMs, MAX_RETRY_AFTER_MS));
+  return Math.max(backoffMs(OUTBOX_BACKOFF, attempts), Math.min(retryAfterMs, MAX_RETRY_AFTER_MS));
 }
 
 /** Reads a Retry-After header, which gives seconds or a date. */

@@ -1,8 +1,8 @@
 /** Shares out every money field of a bill between guest checks, so that the checks add up to it to the minor unit. */
 import { parseAppliedCharges, STANDARD_CHARGE_COLUMN_IDS, serializeAppliedCharges } from '../charges/breakdown.ts';
 import { isOneOf } from '../fields.ts';
-import { isLiveLine } from '../item-statuses.ts';
 import { type Major, type Minor, toMajor, toMinor } from '../money.ts';
+import { isLiveLine } from '../orders/item-statuses.ts';
 import { allocateTaxBreakdown, getTaxBreakdownWeights } from './breakdowns.ts';
 import { allocateLegacyTaxContribution } from './legacy-tax.ts';
 import {

@@ -1,8 +1,8 @@
 /** An order's lines as one bill shows them: a guest check's share of each, and their tax after the discount. */
 import type { Decimal } from 'decimal.js';
 import { fieldsOf, isList, isRecord, parseJson, toNumber } from '../fields.ts';
-import { isExcludedFromBillReceipt } from '../item-statuses.ts';
 import { type Major, type Minor, toMajor, toMinor } from '../money.ts';
+import { isExcludedFromBillReceipt } from '../orders/item-statuses.ts';
 import { finiteDecimalOrNull, fixedText, placesOfFactor, plainSum, roundPlaces, timesRatio } from '../tax/decimals.ts';
 import { allocateDocumentTaxRounding, type RoundedItemTax } from '../tax/document-rounding.ts';
 import { componentsOf, firstText, isSnapshot, noChargeTaxes, type StoredSnapshot, taxLineId } from '../tax/records.ts';

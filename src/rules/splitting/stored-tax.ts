@@ -1,9 +1,9 @@
 /** Reads the tax records of a bill, and finds the order line that each of them belongs to. */
 import type { Decimal } from 'decimal.js';
 import { isList, isRecord } from '../fields.ts';
-import { isLiveLine } from '../item-statuses.ts';
 import { sumOf } from '../lists.ts';
 import { type Major, type Minor, toMajor, toMinor } from '../money.ts';
+import { isLiveLine } from '../orders/item-statuses.ts';
 import { placesOfFactor, TaxDecimal } from '../tax/decimals.ts';
 import { isAmount, isSnapshot, parseStored } from '../tax/records.ts';
 import { computeDiscountTaxRatio } from '../tax/scaling.ts';

@@ -1,4 +1,4 @@
-import { roundToPlaces } from './units.ts';
+import { roundToPlaces } from '../rounding.ts';
 
 export const INVENTORY_QUANTITY_PRECISION = 8;
 export const INVENTORY_QUANTITY_TOLERANCE = 1e-8;

@@ -1,9 +1,10 @@
 import type { Decimal } from 'decimal.js';
 import { isFiniteNumber, isList, isRecord, parseJson } from '../fields.ts';
 import type { Major } from '../money.ts';
+import { roundToPlaces } from '../rounding.ts';
 import { plainSum } from '../tax/decimals.ts';
 import { costDecimal, roundCurrencyCost, roundUnitCost } from './costs.ts';
-import { roundToPlaces, type SupplyUnit } from './units.ts';
+import type { SupplyUnit } from './units.ts';
 
 /** A recipe as it was when a line was sold. Snapshots from before costs were recorded lack the cost fields. */
 export interface RecipeSnapshot {

@@ -1,6 +1,7 @@
+import { compareTexts } from '../lists.ts';
 import type { Minor } from '../money.ts';
+import { roundToPlaces } from '../rounding.ts';
 import type { PurchasingFields } from './purchasing-fields.ts';
-import { roundToPlaces } from './units.ts';
 
 const QUANTITY_DIGITS = 8;
 
@@ -85,12 +86,8 @@ export function compareRestockUrgency(a: RestockLine, b: RestockLine, collator: 
     Number(b.stock_status === 'out') - Number(a.stock_status === 'out') ||
     relativeStock(a) - relativeStock(b) ||
     collator.compare(a.name, b.name) ||
-    compareIds(a.id, b.id)
+    compareTexts(a.id, b.id)
   );
-}
-
-export function compareIds(a: string, b: string): number {
-  return Number(a > b) - Number(a < b);
 }
 
 function relativeStock({ stock, low_stock_threshold: threshold }: RestockLine): number {

@@ -1,5 +1,6 @@
 import { isFiniteNumber, isOneOf } from '../fields.ts';
 import { Refusal } from '../refusal.ts';
+import { roundToPlaces } from '../rounding.ts';
 
 const SUPPLY_UNITS = ['each', 'g', 'kg', 'ml', 'l'] as const;
 export type SupplyUnit = (typeof SUPPLY_UNITS)[number];
@@ -34,11 +35,6 @@ function isSupplyUnit(value: unknown): value is SupplyUnit {
 export function assertSupplyUnit(value: unknown, field = 'unit'): SupplyUnit {
   if (isSupplyUnit(value)) return value;
   throw new UnitConversionError(`${field} must be one of: ${SUPPLY_UNITS.join(', ')}`, 'unit_invalid');
-}
-
-/** Rounds the double as it is held, ties away from zero. Never gives a negative zero. */
-export function roundToPlaces(value: number, places: number): number {
-  return Number(value.toFixed(places)) + 0;
 }
 
 export function roundQuantity(value: number): number {

@@ -3,7 +3,7 @@
  * present is taken and the others supply only what it lacks. The entries always add up to the bill's stored tax.
  */
 import type { Decimal } from 'decimal.js';
-import { isExcludedFromBillReceipt, isTerminalItemStatus } from '../item-statuses.ts';
+import { isExcludedFromBillReceipt, isTerminalItemStatus } from '../orders/item-statuses.ts';
 import { TaxDecimal, taxSum } from '../tax/decimals.ts';
 import type { StoredRecord } from '../tax/records.ts';
 import { computeDiscountTaxRatio } from '../tax/scaling.ts';

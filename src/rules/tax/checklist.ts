@@ -1,6 +1,8 @@
 /** The numbered checks that a pack version must pass before it is stored or put in force. */
-import { isSyntacticallyValidCurrencyCode } from '../currencies.ts';
+
+import { holds } from '../errors.ts';
 import { isRecord } from '../fields.ts';
+import { isSyntacticallyValidCurrencyCode } from '../regional/currencies.ts';
 import { finiteDecimalOrNull, ROUNDING, readDecimal, TaxDecimal, taxSum } from './decimals.ts';
 import { TaxEngine, type TaxEngineInput, type TaxEngineLine } from './engine.ts';
 import { LOCAL_PUBLISHER, TAX_BEHAVIORS, type TaxCategory, type TaxPack, type TaxRule } from './pack.ts';
@@ -101,14 +103,6 @@ function trial(pack: TaxPack, line: Omit<TaxEngineLine, 'kind' | 'quantity'>, sa
     lines: [{ kind: 'product', quantity: '1', ...line }],
     ...sale,
   });
-}
-
-function holds(test: () => boolean): boolean {
-  try {
-    return test();
-  } catch {
-    return false;
-  }
 }
 
 function rulesListedBy(pack: TaxPack, category: TaxCategory): TaxRule[] {

@@ -4,7 +4,7 @@
  */
 import type { Decimal } from 'decimal.js';
 import { isRecord } from '../fields.ts';
-import { isTerminalItemStatus } from '../item-statuses.ts';
+import { isTerminalItemStatus } from '../orders/item-statuses.ts';
 import { finiteDecimalOrNull, PlainDecimal, plainSum, roundPlaces } from './decimals.ts';
 import {
   componentsOf,

@@ -1,6 +1,7 @@
 /** Hands document-scope rounding out again over stored snapshots, as the engine would have, without calling it. */
-import { getCurrencyFractionDigits } from '../currencies.ts';
+
 import { isRecord } from '../fields.ts';
+import { getCurrencyFractionDigits } from '../regional/currencies.ts';
 import { allocateByLargestRemainder } from './allocation.ts';
 import { canonical, fixedText, placesOfFactor, plainSum, readDecimal, timesRatio, toPlain } from './decimals.ts';
 import {

@@ -1,5 +1,6 @@
 /** Taxes the items and standard charges of one order or bill in a single engine call. Amounts are in major units. */
 import { errorMessage } from '../errors.ts';
+import { isNone } from '../fields.ts';
 import { Refusal } from '../refusal.ts';
 import { plainSum, TaxDecimal } from './decimals.ts';
 import { TaxEngine, type TaxEngineInput, type TaxEngineLine, type TaxLineResult, type TaxSnapshot } from './engine.ts';
@@ -112,7 +113,7 @@ export function untaxedDocument(items: readonly DocumentItem[]): DocumentTaxes {
 
 /** Reads the amount of a standard charge from a request or a row; nothing counts as 0. */
 export function normalizeChargeAmount(value: unknown, kind: ChargeKind): number {
-  if (value === undefined || value === null || value === '') return 0;
+  if (isNone(value)) return 0;
   let amount = Number.NaN;
   try {
     if (typeof value === 'number' || typeof value === 'string') amount = new TaxDecimal(value).toNumber();

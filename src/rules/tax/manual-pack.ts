@@ -1,8 +1,8 @@
 /** Builds a local pack from the form on which a store describes its own taxes. */
 import type { Decimal } from 'decimal.js';
-import { getCurrencyFractionDigits } from '../currencies.ts';
 import { type Fields, fieldsOf } from '../fields.ts';
 import { Refusal } from '../refusal.ts';
+import { getCurrencyFractionDigits } from '../regional/currencies.ts';
 import { canonical, TaxDecimal } from './decimals.ts';
 import { type LineKind, LOCAL_PUBLISHER, type TaxCategory, type TaxPack, type TaxRule } from './pack.ts';
 import { isAmount } from './records.ts';

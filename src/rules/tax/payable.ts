@@ -1,5 +1,5 @@
 import type { Decimal } from 'decimal.js';
-import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../currencies.ts';
+import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../regional/currencies.ts';
 import { canonical, readDecimal, roundPlaces, TaxDecimal } from './decimals.ts';
 import type { TaxPack } from './pack.ts';
 

@@ -1,5 +1,15 @@
 /** The owner's automation record. Whatever is stored or sent, each faulty piece falls back to its own default. */
-import { type Fields, fieldsOf, isList, isOneOf, parseJson, toNumber, toText, trimmedText } from '../fields.ts';
+import {
+  clippedText,
+  type Fields,
+  fieldsOf,
+  isList,
+  isOneOf,
+  parseJson,
+  toNumber,
+  toText,
+  trimmedText,
+} from '../fields.ts';
 import { DEFAULT_WHATSAPP_TEMPLATES, type WhatsAppTemplate } from './default-templates.ts';
 import { DEFAULT_QUIET_END, DEFAULT_QUIET_START, normalizeTimeHhMm } from './quiet-hours.ts';
 
@@ -81,7 +91,11 @@ function normalizeTemplates(items: unknown[]): WhatsAppTemplate[] {
   const kept = new Map<string, WhatsAppTemplate>();
   for (const item of items.map(fieldsOf)) {
     if (kept.size === MAX_CUSTOM_TEMPLATES) break;
-    const template = { id: cut(item.id, 64), name: cut(item.name, 80), body: cut(item.body, 4000) };
+    const template = {
+      id: clippedText(item.id, 64),
+      name: clippedText(item.name, 80),
+      body: clippedText(item.body, 4000),
+    };
     if (template.id && template.name && template.body && !kept.has(template.id)) kept.set(template.id, template);
   }
   const defaults = DEFAULT_WHATSAPP_TEMPLATES.filter(({ id }) => !kept.has(id));
@@ -133,7 +147,7 @@ function normalizeSafety(safety: Fields) {
     quietHoursStart: normalizeTimeHhMm(safety.quietHoursStart, DEFAULT_QUIET_START),
     quietHoursEnd: normalizeTimeHhMm(safety.quietHoursEnd, DEFAULT_QUIET_END),
     maxPerCustomerPerWeek: clampInt(safety.maxPerCustomerPerWeek, 5, 1, 50),
-    feedbackLink: withHttps(cut(safety.feedbackLink, 500)),
+    feedbackLink: withHttps(clippedText(safety.feedbackLink, 500)),
   };
 }
 
@@ -145,12 +159,6 @@ function withHttps(link: string): string {
 function clampInt(value: unknown, fallback: number, min: number, max: number): number {
   const number = isList(value) ? Number.NaN : toNumber(value);
   return Number.isFinite(number) ? Math.min(max, Math.max(min, Math.round(number))) : fallback;
-}
-
-function cut(value: unknown, maxLength: number): string {
-  return toText(value ?? '')
-    .trim()
-    .slice(0, maxLength);
 }
 
 function itemsOf(value: unknown): unknown[] {

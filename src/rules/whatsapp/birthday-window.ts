@@ -1,6 +1,6 @@
 import { dayBoundsInTimezone, localDateInTimezone, parseSqlTimestamp } from '../business-date.ts';
+import { DAY_MS } from '../durations.ts';
 
-const DAY_MS = 86_400_000;
 const BIRTHDAY_CATCH_UP_DAYS = 2;
 const BIRTHDAY_GIFT_MIN_AGE_MS = 30 * DAY_MS;
 

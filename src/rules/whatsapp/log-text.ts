@@ -1,5 +1,5 @@
+import { stripPhoneDigits } from '../customers/phones.ts';
 import { errorMessage } from '../errors.ts';
-import { stripPhoneDigits } from '../phones.ts';
 
 const MAX_LOG_TEXT_LENGTH = 240;
 const SHOWN_DIGITS = 4;

@@ -1,6 +1,6 @@
 /** The placeholders and their renderer. The template editor shares them, so a preview reads like the sent message. */
 import { type Fields, isOneOf, toText } from '../fields.ts';
-import { numberFormatter } from '../formatters.ts';
+import { numberFormatter } from '../regional/formatters.ts';
 
 const CATALOGUE = [
   ['customer_name', 'customer', 'Customer Name', 'Alex'],

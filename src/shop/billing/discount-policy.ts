@@ -1,7 +1,7 @@
 /** What holds for every discount that staff enter, be it on a bill, an order or a line. */
 import type { Major } from '../../rules/money.ts';
 import { Refusal } from '../../rules/refusal.ts';
-import { roundToPlaces } from '../../rules/stock/units.ts';
+import { roundToPlaces } from '../../rules/rounding.ts';
 import { getDiscountSettings } from '../settings/discount.ts';
 
 export const DISCOUNT_TYPES = ['percentage', 'amount'] as const;

@@ -2,9 +2,10 @@
 import { withTxn } from '../../db/connection.ts';
 import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
+import { isSettingTrue } from '../../db/settings/settings-store.ts';
 import { type Fields, isFiniteNumber, isOneOf } from '../../rules/fields.ts';
-import { hasEnded } from '../../rules/item-statuses.ts';
 import { toMinor } from '../../rules/money.ts';
+import { hasEnded } from '../../rules/orders/item-statuses.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { emit } from '../events.ts';
 import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
@@ -22,7 +23,6 @@ import { recordOrderAudit } from '../orders/audit.ts';
 import { requireOrder } from '../orders/records.ts';
 import { repriceOrder } from '../orders/repricing.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
-import { isSettingTrue } from '../settings/values.ts';
 import { billedAmounts, discountOf } from './creation.ts';
 import {
   ApprovalRefusal,

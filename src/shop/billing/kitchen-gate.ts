@@ -1,8 +1,8 @@
 /** A store may ask that no bill be settled while the kitchen still owes lines of it, unless a manager lifts the gate. */
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue, isSettingTrue } from '../../db/settings/settings-store.ts';
+import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { sqlValue } from '../../db/sql.ts';
-import { isKdsEnabled } from '../../db/switches.ts';
-import { isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
 import {
   type ApprovalRule,
   confirmApprover,
@@ -12,7 +12,6 @@ import {
   verifyApprover,
 } from '../identity/approvals.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
-import { isSettingTrue } from '../settings/values.ts';
 
 const KITCHEN_DELIVERY: ApprovalRule = { action: 'kitchen-delivery' };
 

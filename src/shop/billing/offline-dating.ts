@@ -1,6 +1,7 @@
 /** A sale made without the network is dated at its own time only while that changes no closed shift and no closed day. */
-import { requireTenantTimezone, tenantBusinessDayStartTime } from '../../db/business-day.ts';
+
 import type { OrderRow } from '../../db/rows/sales.ts';
+import { requireTenantTimezone, tenantBusinessDayStartTime } from '../../db/settings/business-day.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { parseDbTimestamp } from '../../db/timestamps.ts';
 import { localDateInTimezone } from '../../rules/business-date.ts';

@@ -1,10 +1,11 @@
 /** The tender lines of a payment request: their fields, their methods and their transaction references. */
-import { getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
+
+import { isSettingTrue } from '../../db/settings/settings-store.ts';
 import { type Fields, isList, isOneOf, isRecord, toNumber, toText } from '../../rules/fields.ts';
 import { type Minor, toMinor } from '../../rules/money.ts';
 import { Refusal } from '../../rules/refusal.ts';
+import { getCurrencyMinorUnitFactor } from '../../rules/regional/currencies.ts';
 import { isAmount } from '../../rules/tax/records.ts';
-import { isSettingTrue } from '../settings/values.ts';
 import { customMethodKey, findActiveMethodById, findActiveMethodByName, MAX_METHOD_LENGTH } from './payment-methods.ts';
 import { readTenderAmount } from './tender-amounts.ts';
 

@@ -3,17 +3,17 @@ import { randomUUID } from 'node:crypto';
 import { withTxn } from '../../db/connection.ts';
 import type { BillItemRow, BillRow } from '../../db/rows/billing.ts';
 import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
+import { isSettingTrue } from '../../db/settings/settings-store.ts';
 import { insertRow, sql } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { fieldsOf, isList, toNumber, toText } from '../../rules/fields.ts';
-import { isLiveLine } from '../../rules/item-statuses.ts';
+import { fieldsOf, isList, isPositiveInteger, toNumber, toText } from '../../rules/fields.ts';
 import { sumOf } from '../../rules/lists.ts';
+import { isLiveLine } from '../../rules/orders/item-statuses.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { allocateBill } from '../../rules/splitting/checks.ts';
 import { emit } from '../events.ts';
 import { findOrder, listOrderItems } from '../orders/records.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
-import { isSettingTrue } from '../settings/values.ts';
 import { linesOnBill, listBillItems } from './bill-lines.ts';
 import { discountOf, insertBill } from './creation.ts';
 import { type Bill, listOrderBills, loadBill, requireBill, updateBill } from './records.ts';
@@ -81,7 +81,7 @@ function requireDivisible(bill: BillRow): OrderRow {
 function linesOfCheck(check: BillRow, order: OrderRow, orderLines: OrderItemRow[]): OrderItemRow[] {
   const rows = listBillItems([check.id]);
   const isSound = ({ order_item_id, quantity }: BillItemRow) =>
-    Number.isSafeInteger(quantity) && quantity > 0 && orderLines.some(({ id }) => id === order_item_id);
+    isPositiveInteger(quantity) && orderLines.some(({ id }) => id === order_item_id);
   const lines = rows.length > 0 && rows.every(isSound) ? linesOnBill(order, orderLines, check).filter(isLiveLine) : [];
   return lines.length > 0 ? lines : refuse(409, 'This check has no divisible item allocation');
 }

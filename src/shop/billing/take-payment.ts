@@ -1,7 +1,8 @@
 /** Takes a till's payment request: once for each key, also while an identical request is still running. */
 import { withTxn } from '../../db/connection.ts';
 import { sha256Hex } from '../../platform/digest.ts';
-import { type Fields, fieldsOf, isList, isRecord } from '../../rules/fields.ts';
+import { type Fields, fieldsOf } from '../../rules/fields.ts';
+import { canonicalizeRequest } from '../../rules/idempotency-keys.ts';
 import { emit } from '../events.ts';
 import { offersPin, type PinOffer } from '../identity/approvals.ts';
 import { type KitchenOverride, preVerifyKitchenDeliveryPin } from './kitchen-gate.ts';
@@ -88,15 +89,5 @@ async function verifyOverride({ billId, lines }: PaymentRequest, offer: PinOffer
 }
 
 function paymentRequestHash({ billId, lines, customerId }: PaymentRequest): string {
-  return sha256Hex(canonicalizePaymentRequest({ billId, payments: lines, customer_id: customerId }));
-}
-
-/** Stored hashes must stay repeatable, so this text never changes: an absent value is written "undefined". */
-function canonicalizePaymentRequest(value: unknown): string {
-  if (isList(value)) return `[${value.map(canonicalizePaymentRequest).join(',')}]`;
-  if (!isRecord(value)) return JSON.stringify(value) ?? 'undefined';
-  const members = Object.keys(value)
-    .sort()
-    .map((key) => `${JSON.stringify(key)}:${canonicalizePaymentRequest(value[key])}`);
-  return `{${members.join(',')}}`;
+  return sha256Hex(canonicalizeRequest({ billId, payments: lines, customer_id: customerId }));
 }

@@ -1,6 +1,6 @@
-import { getCurrencyFractionDigits } from '../../rules/currencies.ts';
 import { type Minor, toMinor } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
+import { getCurrencyFractionDigits } from '../../rules/regional/currencies.ts';
 
 /** A positive amount of money as a till sends it: plain digits, with no more decimals than the currency has. */
 export function readTenderAmount(value: unknown, currency: string, label: string, displayCode?: string): Minor {

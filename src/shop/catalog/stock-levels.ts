@@ -1,7 +1,7 @@
 /** The catalog is told levels, but the ledger knows only movements: a pool's quantity is never written directly. */
 import { sqlValue } from '../../db/sql.ts';
+import { roundToPlaces } from '../../rules/rounding.ts';
 import { INVENTORY_QUANTITY_PRECISION, movePool } from '../../rules/stock/pools.ts';
-import { roundToPlaces } from '../../rules/stock/units.ts';
 import { adjustProductStock } from '../stock/inventory.ts';
 
 /** Who moves stock, and why. */

@@ -5,7 +5,7 @@ import { nextZNumber } from '../../db/sequences.ts';
 import { insertRow, sql, sqlValue } from '../../db/sql.ts';
 import { log } from '../../platform/log.ts';
 import { errorMessage } from '../../rules/errors.ts';
-import { fieldsOf, isList, toNumber } from '../../rules/fields.ts';
+import { fieldsOf, isList, isPositiveInteger, toNumber } from '../../rules/fields.ts';
 import type { Minor } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
 import type { DayAggregates, MethodTotal, StaffSales } from '../drawer/aggregates.ts';
@@ -73,7 +73,7 @@ function drawZNumber(): number {
 /** The id in a path. Anything else is refused with the words. */
 export function readClosureId(raw: string, words: string): number {
   const id = Number(raw);
-  return Number.isSafeInteger(id) && id >= 1 ? id : refuse(400, words);
+  return isPositiveInteger(id) ? id : refuse(400, words);
 }
 
 export function findClosure(id: number): CashClosureRow | undefined {

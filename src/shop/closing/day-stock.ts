@@ -1,4 +1,4 @@
-import { currentBusinessDate } from '../../db/business-day.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { type DayStockFacts, stockHints } from '../../rules/stock/stock-hints.ts';
 import { dayStockFacts } from './stock-facts.ts';

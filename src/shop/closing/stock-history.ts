@@ -1,6 +1,6 @@
 import { one, sqlValue } from '../../db/sql.ts';
 import { parseDbTimestamp, toDbTimestamp } from '../../db/timestamps.ts';
-import { DAY_MS } from '../../rules/business-date.ts';
+import { DAY_MS } from '../../rules/durations.ts';
 import type { Minor } from '../../rules/money.ts';
 import type { StockCountLine } from '../../rules/stock/stock-hints.ts';
 

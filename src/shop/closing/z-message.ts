@@ -1,6 +1,6 @@
 import type { Fields } from '../../rules/fields.ts';
-import { MAX_BODY_CHARS } from '../../rules/message-text.ts';
 import { refuse } from '../../rules/refusal.ts';
+import { MAX_BODY_CHARS } from '../../rules/whatsapp/message-text.ts';
 import { readRecipient } from '../reports/recipient.ts';
 import { findClosure, readClosureId } from './closure-store.ts';
 

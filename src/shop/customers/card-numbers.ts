@@ -2,7 +2,7 @@ import { randomInt } from 'node:crypto';
 import type { CustomerRow } from '../../db/rows/customers.ts';
 import { sql, sqlValue } from '../../db/sql.ts';
 import { qrCardPng } from '../../platform/qr-code.ts';
-import { CARD_NUMBER_COUNT, cardNumberOf } from '../../rules/card-numbers.ts';
+import { CARD_NUMBER_COUNT, cardNumberOf } from '../../rules/customers/card-numbers.ts';
 import { refuse } from '../../rules/refusal.ts';
 
 const MAX_DRAWS = 50;

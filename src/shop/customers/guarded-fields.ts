@@ -1,6 +1,6 @@
 /** Two fields are worth money: the birthday decides who gets a gift, and the discount comes off every check. */
 import type { CustomerRow } from '../../db/rows/customers.ts';
-import { isPossibleBirthday } from '../../rules/birthdays.ts';
+import { isPossibleBirthday } from '../../rules/customers/birthdays.ts';
 import { type Fields, toText } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { hasPermission } from '../identity/authorization.ts';

@@ -1,6 +1,6 @@
 import type { CustomerRow } from '../../db/rows/customers.ts';
 import { one, type SqlValue, sql, sqlValue } from '../../db/sql.ts';
-import { normalizeCustomerCode } from '../../rules/card-numbers.ts';
+import { normalizeCustomerCode } from '../../rules/customers/card-numbers.ts';
 import { type Fields, ownValue, trimmedText } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { getStampSettings } from '../settings/loyalty.ts';

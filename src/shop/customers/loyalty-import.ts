@@ -1,8 +1,8 @@
 import { withTxn } from '../../db/connection.ts';
 import { now } from '../../db/timestamps.ts';
+import { type ParsedPhone, parsePhoneE164 } from '../../rules/customers/phones.ts';
 import { type Fields, fieldsOf, isList, toNumber, toText, trimmedText } from '../../rules/fields.ts';
 import { type Major, roundMajor } from '../../rules/money.ts';
-import { type ParsedPhone, parsePhoneE164 } from '../../rules/phones.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { getStoredCountry } from '../settings/regional.ts';
 import { type Change, findCustomerByPhone, insertCustomer, recordCustomerAudit } from './records.ts';

@@ -1,6 +1,6 @@
 import { sql, sqlValue } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { stripPhoneDigits } from '../../rules/phones.ts';
+import { stripPhoneDigits } from '../../rules/customers/phones.ts';
 import { invalidPhonePredicate, parseStorePhone } from './records.ts';
 
 /** SQLite accepts NULL in a text primary key, so old data can hold such rows. Gives how many there were. */

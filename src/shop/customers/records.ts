@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { CustomerAuditRow, CustomerRow } from '../../db/rows/customers.ts';
 import { insertRow, JSON_LIST, sql } from '../../db/sql.ts';
+import { type ParsedPhone, parsePhoneE164, stripPhoneDigits } from '../../rules/customers/phones.ts';
 import { parseJson } from '../../rules/fields.ts';
-import { type ParsedPhone, parsePhoneE164, stripPhoneDigits } from '../../rules/phones.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { getStoredCountry } from '../settings/regional.ts';
 import { generateCustomerCode } from './card-numbers.ts';

@@ -1,7 +1,7 @@
 import type { CustomerRow, CustomerScanRow } from '../../db/rows/customers.ts';
 import { insertRow, one, sql, sqlValue } from '../../db/sql.ts';
-import { now, toDbTimestamp } from '../../db/timestamps.ts';
-import { normalizeCustomerCode } from '../../rules/card-numbers.ts';
+import { ago, now } from '../../db/timestamps.ts';
+import { normalizeCustomerCode } from '../../rules/customers/card-numbers.ts';
 import { type Fields, isOneOf, toText } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { findActiveCustomerByCode } from './card-numbers.ts';
@@ -34,7 +34,7 @@ function findCustomerByWalletSerial(scanned: unknown): CustomerRow | undefined {
 }
 
 function recordCustomerScan(customerId: string, source: string, actorUserId: string | null): void {
-  const since = toDbTimestamp(Date.now() - SCAN_DEDUP_SECONDS * 1000);
+  const since = ago(SCAN_DEDUP_SECONDS * 1000);
   const recent = sqlValue<1>('SELECT 1 FROM customer_scans WHERE customer_id = ? AND created_at >= ?');
   if (recent.get(customerId, since)) return;
   insertRow<CustomerScanRow>('customer_scans', {

@@ -1,7 +1,7 @@
 import type { CustomerRow } from '../../db/rows/customers.ts';
 import { sql } from '../../db/sql.ts';
-import { normalizeCustomerCode } from '../../rules/card-numbers.ts';
-import { type PhoneSearchFragment, phoneSearchSql } from '../../rules/phone-search.ts';
+import { normalizeCustomerCode } from '../../rules/customers/card-numbers.ts';
+import { type PhoneSearchFragment, phoneSearchSql } from '../../rules/customers/phone-search.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { getStoredCountry } from '../settings/regional.ts';
 import { findActiveCustomerByCode } from './card-numbers.ts';

@@ -1,10 +1,11 @@
-import { withDatabaseRequest } from '../../db/admission.ts';
+import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { log } from '../../platform/log.ts';
+import { PendingWork } from '../../platform/pending-work.ts';
 import { errorCode, errorMessage } from '../../rules/errors.ts';
 import { cloudLink } from './links.ts';
 
 const shutdown = new AbortController();
-const running = new Set<Promise<unknown>>();
+const running = new PendingWork();
 
 /** Fires when the shutdown reaches the diagnostics. */
 export const shutdownSignal = shutdown.signal;
@@ -23,13 +24,11 @@ export function admitted(work: () => unknown): Promise<void> {
 
 /** Lets work run on without its caller. A failure is logged and goes no further. */
 export function runBackground(work: Promise<unknown>, label: string): void {
-  const settled = work
-    .catch((error) => {
-      if (shutdownSignal.aborted || errorCode(error) === 'ERR_SHUTDOWN_ABORTED') return;
-      log.warn(`[CloudSync] ${label} failed`, errorMessage(error));
-    })
-    .finally(() => running.delete(settled));
-  running.add(settled);
+  const settled = work.catch((error) => {
+    if (shutdownSignal.aborted || errorCode(error) === 'ERR_SHUTDOWN_ABORTED') return;
+    log.warn(`[CloudSync] ${label} failed`, errorMessage(error));
+  });
+  running.track(settled);
 }
 
 export function beginDiagnosticsShutdown(): void {
@@ -37,6 +36,6 @@ export function beginDiagnosticsShutdown(): void {
 }
 
 /** Settles when no capture, flush or consent exchange is under way any more. */
-export async function waitForDiagnostics(): Promise<void> {
-  while (running.size > 0) await Promise.all(running);
+export function waitForDiagnostics(): Promise<void> {
+  return running.idle();
 }

@@ -11,6 +11,7 @@ import {
 import { type FailureReport, serializeOperationFailure } from '../../rules/diagnostics/operation-failure.ts';
 import { sortedFacts, timesOfOneOccurrence } from '../../rules/diagnostics/report.ts';
 import { deriveDiagnosticSignature } from '../../rules/diagnostics/signature.ts';
+import { DAY_MS } from '../../rules/durations.ts';
 import { isOneOf } from '../../rules/fields.ts';
 import { countOccurrence, type Occurrence } from './aggregates.ts';
 import { admitted, isSuspended, runBackground } from './background.ts';
@@ -20,7 +21,6 @@ import { canDeliver } from './links.ts';
 import { recordLocalDiagnostic } from './local-log.ts';
 
 const MAX_TIME_CHARS = 64;
-const DAY_MS = 86_400_000;
 
 /** Records a failed operation once the caller has returned. Never throws: diagnostics must not change a business answer. */
 export function captureOperationFailure(report: FailureReport & { readonly occurred_at?: string }): void {

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { getSettingValue } from '../../db/settings-store.ts';
-import { isDiagnosticsTransmissionEnabled } from '../../db/switches.ts';
+import { getSettingValue, isSettingTrue } from '../../db/settings/settings-store.ts';
+import { isDiagnosticsTransmissionEnabled } from '../../db/settings/switches.ts';
 import { log } from '../../platform/log.ts';
 import { isOperationReference } from '../../rules/diagnostics/operation-failure.ts';
 import { DIAGNOSTIC_SCHEMA_VERSION, isExactAnswer } from '../../rules/diagnostics/report.ts';
 import { isSafeInteger, parseJson } from '../../rules/fields.ts';
-import { isSettingTrue, saveSettings } from '../settings/values.ts';
+import { saveSettings } from '../settings/values.ts';
 import { availableTransports, cloudLink } from './links.ts';
 
 /*

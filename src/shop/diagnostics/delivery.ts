@@ -1,5 +1,5 @@
-import { withDatabaseRequest } from '../../db/admission.ts';
-import { isDiagnosticsConsentEnabled, isDiagnosticsTransmissionEnabled } from '../../db/switches.ts';
+import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
+import { isDiagnosticsConsentEnabled, isDiagnosticsTransmissionEnabled } from '../../db/settings/switches.ts';
 import { aggregateTotals } from './aggregates.ts';
 import { beginDiagnosticsShutdown, isSuspended, waitForDiagnostics } from './background.ts';
 import { isConsentSyncPending, isLatestChoice, postDiagnosticsConsent, recordExplicitChoice } from './consent.ts';

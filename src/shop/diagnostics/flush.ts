@@ -1,5 +1,5 @@
 import { withTxn } from '../../db/connection.ts';
-import { isDiagnosticsTransmissionEnabled } from '../../db/switches.ts';
+import { isDiagnosticsTransmissionEnabled } from '../../db/settings/switches.ts';
 import { isOfflineMode } from '../../platform/offline-mode.ts';
 import { isCurrentReport } from '../../rules/diagnostics/report.ts';
 import {

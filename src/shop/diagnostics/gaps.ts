@@ -1,12 +1,13 @@
 import type { DiagnosticsDeliveryGapRow } from '../../db/rows/outboxes.ts';
 import { sql } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { isPositiveCount, timesOfOneOccurrence } from '../../rules/diagnostics/report.ts';
+import { timesOfOneOccurrence } from '../../rules/diagnostics/report.ts';
 import type { GapReason } from '../../rules/diagnostics/verdicts.ts';
+import { isPositiveInteger } from '../../rules/fields.ts';
 
 /** Counts occurrences that will never be delivered, so that the receiver learns how much it did not see. */
 export function addDiagnosticsDeliveryGap(reason: GapReason, count: number): void {
-  if (!isPositiveCount(count)) return;
+  if (!isPositiveInteger(count)) return;
   const { first_occurred_at: at } = timesOfOneOccurrence(Date.now());
   sql(`
     INSERT INTO diagnostics_delivery_gaps (reason_code, count, first_occurred_at, last_occurred_at, updated_at)

@@ -1,4 +1,4 @@
-import { isDiagnosticsTransmissionEnabled, isTelemetryEnabled } from '../../db/switches.ts';
+import { isDiagnosticsTransmissionEnabled, isTelemetryEnabled } from '../../db/settings/switches.ts';
 import { seam } from '../../platform/seam.ts';
 import type { AnonymousResult } from '../../rules/diagnostics/verdicts.ts';
 import type { Fields } from '../../rules/fields.ts';

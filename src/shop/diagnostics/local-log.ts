@@ -1,8 +1,7 @@
 import { withTxn } from '../../db/connection.ts';
 import type { LocalDiagnosticRow } from '../../db/rows/outboxes.ts';
 import { insertRow, sql } from '../../db/sql.ts';
-import { isPositiveCount } from '../../rules/diagnostics/report.ts';
-import { type Fields, isRecord, parseJson } from '../../rules/fields.ts';
+import { type Fields, isPositiveInteger, isRecord, parseJson } from '../../rules/fields.ts';
 import { addDiagnosticsDeliveryGap } from './gaps.ts';
 
 /** The size of the local log, of the hourly counts and of the outbox alike. */
@@ -32,7 +31,7 @@ export function recordLocalDiagnostic(entry: Omit<LocalDiagnosticEntry, 'id' | '
 /** Newest first. */
 export function listLocalDiagnostics(limit?: number): LocalDiagnosticEntry[] {
   const rows = sql<LocalDiagnosticRow>('SELECT * FROM local_diagnostics ORDER BY id DESC LIMIT ?').all(
-    isPositiveCount(limit) ? Math.min(limit, DIAGNOSTIC_LOG_MAX_ROWS) : DEFAULT_LIST_LIMIT,
+    isPositiveInteger(limit) ? Math.min(limit, DIAGNOSTIC_LOG_MAX_ROWS) : DEFAULT_LIST_LIMIT,
   );
   return rows.map(({ metadata_json, occurred_at, created_at, ...row }) => {
     const metadata = parseJson(metadata_json);

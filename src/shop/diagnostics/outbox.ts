@@ -1,4 +1,5 @@
 import { withTxn } from '../../db/connection.ts';
+import { OutboxTable } from '../../db/outbox-table.ts';
 import type { StoreDiagnosticsOutboxRow } from '../../db/rows/outboxes.ts';
 import { insertRow, JSON_LIST, one, sql, sqlValue } from '../../db/sql.ts';
 import { now, toDbTimestamp } from '../../db/timestamps.ts';
@@ -13,6 +14,8 @@ import { DIAGNOSTIC_LOG_MAX_ROWS } from './local-log.ts';
 
 /** The most reports that one flush seals, and the most that it sends. */
 export const DIAGNOSTIC_FLUSH_BATCH = 20;
+
+const reportRows = new OutboxTable<StoreDiagnosticsOutboxRow>('store_diagnostics_outbox', 'event_id');
 
 export interface DueReport extends Pick<StoreDiagnosticsOutboxRow, 'event_id' | 'payload' | 'attempt_count'> {
   carrier: Transport;
@@ -45,11 +48,8 @@ function evictResolvedOutboxDiagnostics(max: number): number {
   return rows - changes;
 }
 
-/** Only one flush runs at a time, so a row that a new one finds being sent was interrupted. */
 export function recoverInterruptedReports(): void {
-  sql(`
-    UPDATE store_diagnostics_outbox SET status = 'failed', next_attempt_at = @at, updated_at = @at
-    WHERE status = 'sending' AND permanent_failure = 0`).run({ at: now() });
+  reportRows.reclaimInterrupted({ next_attempt_at: now() });
 }
 
 /** Rows of other transports are left out, or they could fill every batch for good. */
@@ -63,30 +63,27 @@ export function listDueReports(transports: readonly Transport[]): DueReport[] {
 }
 
 export function markDiagnosticReportSending({ event_id }: DueReport): void {
-  sql("UPDATE store_diagnostics_outbox SET status = 'sending', updated_at = ? WHERE event_id = ?").run(now(), event_id);
+  reportRows.markSending([event_id]);
 }
 
 export function markDiagnosticReportPending({ event_id }: DueReport): void {
-  sql(`
-    UPDATE store_diagnostics_outbox SET status = 'pending', next_attempt_at = NULL, updated_at = ?
-    WHERE event_id = ?`).run(now(), event_id);
+  reportRows.update([event_id], { status: 'pending', next_attempt_at: null });
 }
 
 export function markDiagnosticReportDelivered({ event_id }: DueReport): void {
-  sql(`
-    UPDATE store_diagnostics_outbox
-    SET status = 'delivered', delivered_at = @at, updated_at = @at, last_error = NULL, next_attempt_at = NULL
-    WHERE event_id = @event_id`).run({ at: now(), event_id });
+  reportRows.markDelivered([event_id], { next_attempt_at: null });
 }
 
 /** Gives a report up for good and counts its occurrences as lost. */
 export function markDiagnosticReportRejected({ event_id, payload }: DueReport, reason: GapReason): void {
   withTxn(() => {
     countAsLost(parseJson(payload), reason);
-    sql(`
-      UPDATE store_diagnostics_outbox
-      SET status = 'failed', permanent_failure = 1, next_attempt_at = NULL, last_error = ?, updated_at = ?
-      WHERE event_id = ?`).run(reason, now(), event_id);
+    reportRows.update([event_id], {
+      status: 'failed',
+      permanent_failure: 1,
+      next_attempt_at: null,
+      last_error: reason,
+    });
   });
 }
 
@@ -102,11 +99,8 @@ function countAsLost(report: unknown, reason: GapReason): void {
 
 export function retryDiagnosticReport(row: DueReport, reason: string, retryAfterMs?: number): void {
   const attempts = row.attempt_count + 1;
-  const due = toDbTimestamp(Date.now() + retryDelayMs(attempts, retryAfterMs));
-  sql(`
-    UPDATE store_diagnostics_outbox
-    SET status = 'failed', attempt_count = ?, next_attempt_at = ?, last_error = ?, updated_at = ?
-    WHERE event_id = ?`).run(attempts, due, reason, now(), row.event_id);
+  const dueAt = toDbTimestamp(Date.now() + retryDelayMs(attempts, retryAfterMs));
+  reportRows.markFailed(row.event_id, { attempts, dueAt, error: reason });
 }
 
 export function outboxTotals() {

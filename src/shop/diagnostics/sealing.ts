@@ -8,13 +8,12 @@ import {
   DIAGNOSTIC_SCHEMA_VERSION,
   type DiagnosticReport,
   GAP_CAPTURE_POINT,
-  isPositiveCount,
   type OccurrenceTimes,
   parseBoundedExamples,
   sortedFacts,
   timesOfOneOccurrence,
 } from '../../rules/diagnostics/report.ts';
-import { isRecord, parseJson } from '../../rules/fields.ts';
+import { isPositiveInteger, isRecord, parseJson } from '../../rules/fields.ts';
 import { aggregateTotals, listAggregates, setAggregateRemainder } from './aggregates.ts';
 import { currentBuildFacts } from './build-facts.ts';
 import { addDiagnosticsDeliveryGap, listOpenGaps, setGapRemainder } from './gaps.ts';
@@ -42,12 +41,12 @@ function sealDiagnosticAggregates(batch: Batch): void {
   for (const row of listAggregates()) {
     if (batch.budget <= 0) return;
     const failure = registeredFailureOf(row);
-    if (failure && isPositiveCount(row.count)) {
+    if (failure && isPositiveInteger(row.count)) {
       const examples = parseBoundedExamples(row.examples_json);
       const left = sealCount(batch, row.count, (count) => buildReport(failure, count, row, examples));
       setAggregateRemainder(row.aggregate_key, left);
     } else {
-      addDiagnosticsDeliveryGap('local_retention', isPositiveCount(row.count) ? row.count : 1);
+      addDiagnosticsDeliveryGap('local_retention', isPositiveInteger(row.count) ? row.count : 1);
       setAggregateRemainder(row.aggregate_key, 0);
     }
   }

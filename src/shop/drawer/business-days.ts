@@ -1,5 +1,5 @@
 /** Business days as this store counts them: in its zone, from its start time. All refuse until a country is stored. */
-import { requireTenantTimezone, tenantBusinessDayStartTime } from '../../db/business-day.ts';
+import { requireTenantTimezone, tenantBusinessDayStartTime } from '../../db/settings/business-day.ts';
 import { parseDbTimestamp } from '../../db/timestamps.ts';
 import { type DayWindow, dayBoundsInTimezone, localDateInTimezone } from '../../rules/business-date.ts';
 

@@ -1,11 +1,11 @@
 /** What every flow asks before it records cash. Ask in the same step as the write, so that the answer still holds. */
 
-import { currentBusinessDate } from '../../db/business-day.ts';
 import type { CashSessionRow } from '../../db/rows/cash.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
+import { isSettingTrue } from '../../db/settings/settings-store.ts';
 import { sql, sqlValue } from '../../db/sql.ts';
 import { isOneOf, toNumber } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
-import { isSettingTrue } from '../settings/values.ts';
 import { assertDayOpen } from './movement-store.ts';
 import { NO_CASH_SESSION_ID } from './records.ts';
 

@@ -1,14 +1,12 @@
 /** Readers of the dates, amounts and reasons that the cash routes are sent. */
 
-import { currentBusinessDate } from '../../db/business-day.ts';
-import { isValidBusinessDate } from '../../rules/business-date.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
+import { hasDateForm, isValidBusinessDate } from '../../rules/business-date.ts';
 import { isOneOf } from '../../rules/fields.ts';
 import type { Minor } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { MAX_MOVEMENT_REASON_LENGTH } from './movement-store.ts';
 import { MOVEMENT_TYPES, type MovementType } from './records.ts';
-
-const ISO_DATE_RE = /^\d{4}-\d{2}-\d{2}$/;
 
 /** Refuses with a code by which the till picks its own wording. */
 export function refuseCash(status: number, message: string, displayCode: string): never {
@@ -17,7 +15,7 @@ export function refuseCash(status: number, message: string, displayCode: string)
 
 /** A real date that is not after the store's current business date. */
 export function validateBusinessDate(raw: unknown): string {
-  if (typeof raw !== 'string' || !ISO_DATE_RE.test(raw)) {
+  if (!hasDateForm(raw)) {
     refuseCash(400, 'business_date must use YYYY-MM-DD format', 'business_date_invalid');
   }
   if (!isValidBusinessDate(raw)) {

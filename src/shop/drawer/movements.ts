@@ -1,8 +1,8 @@
 /** The movements that staff record and void by hand. */
 
-import { currentBusinessDate } from '../../db/business-day.ts';
 import { withReportedTxn } from '../../db/connection.ts';
 import type { CashDrawerMovementRow } from '../../db/rows/cash.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
 import { one, sqlValue, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import type { Fields } from '../../rules/fields.ts';

@@ -1,12 +1,13 @@
 /** Opening a shift, and the one that is open. */
 
-import { currentBusinessDate } from '../../db/business-day.ts';
 import { withReportedTxn } from '../../db/connection.ts';
 import type { CashSessionRow } from '../../db/rows/cash.ts';
-import { getSettingValue } from '../../db/settings-store.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { insertRow, one, sqlValue } from '../../db/sql.ts';
 import { now, toDbTimestamp } from '../../db/timestamps.ts';
 import { seam } from '../../platform/seam.ts';
+import { DAY_MS } from '../../rules/durations.ts';
 import type { Fields } from '../../rules/fields.ts';
 import type { Minor } from '../../rules/money.ts';
 import { businessDayWindow } from './business-days.ts';
@@ -18,7 +19,6 @@ import { AUTO_CLOSE_NOTE_PREFIX } from './records.ts';
 import { sessionExpectedCash } from './shift-totals.ts';
 
 const DEFAULT_STALE_SESSION_DAYS = 7;
-const DAY_MS = 86_400_000;
 const AUTO_CLOSE_NOTE = `${AUTO_CLOSE_NOTE_PREFIX}: stale session, flagged for manager review`;
 
 /** The steps of an opening that end the shift before it or take over from it. They run inside its transaction. */

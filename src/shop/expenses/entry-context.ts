@@ -1,4 +1,4 @@
-import { currentBusinessDate } from '../../db/business-day.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
 import { getOpenSession } from '../drawer/gate.ts';
 import { getTenantCurrency } from '../settings/regional.ts';
 

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { currentBusinessDate } from '../../db/business-day.ts';
 import type { ExpenseRow } from '../../db/rows/cash.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
 import { insertRow, one, sqlValue, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
+import { trimmedIfText } from '../../rules/fields.ts';
 import type { Minor } from '../../rules/money.ts';
 import { getTenantCurrency } from '../settings/regional.ts';
 import { getExpenseCategory } from './categories.ts';
@@ -15,7 +16,6 @@ import {
   requireReason,
   requireTrimmedText,
   textOrNull,
-  trimmedIfText,
 } from './field-rules.ts';
 import { type Author, runExpenseMutation } from './mutations.ts';
 import { type Expense, getExpense, requireActiveExpense } from './records.ts';

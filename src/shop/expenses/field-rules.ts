@@ -1,7 +1,7 @@
 import { isValidBusinessDate } from '../../rules/business-date.ts';
-import { isSyntacticallyValidCurrencyCode } from '../../rules/currencies.ts';
-import { isSafeInteger } from '../../rules/fields.ts';
+import { isPositiveInteger, trimmedIfText } from '../../rules/fields.ts';
 import type { Minor } from '../../rules/money.ts';
+import { isSyntacticallyValidCurrencyCode } from '../../rules/regional/currencies.ts';
 import { badRequest } from './refusals.ts';
 
 export const REASON_LIMIT = 500;
@@ -23,7 +23,7 @@ export function requireReason(value: unknown): string {
 }
 
 export function requirePositiveMinorUnits(value: unknown, field: string): Minor {
-  if (isSafeInteger(value) && value > 0) return value;
+  if (isPositiveInteger(value)) return value;
   throw badRequest(`${field} must be a positive integer number of minor units`);
 }
 
@@ -44,10 +44,6 @@ export function requireCurrencyCode(value: unknown): string {
 }
 
 // A request is hashed before it is validated, so these normalise what is text and leave anything else as it came.
-
-export function trimmedIfText(value: unknown): unknown {
-  return typeof value === 'string' ? value.trim() : value;
-}
 
 export function textOrNull(value: unknown): unknown {
   const text = trimmedIfText(value) ?? null;

@@ -3,8 +3,8 @@ import type { ExpenseMutationRow } from '../../db/rows/cash.ts';
 import { insertRow, sql } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { sha256Hex } from '../../platform/digest.ts';
-import { type Fields, fieldsOf, isList, isRecord, toText } from '../../rules/fields.ts';
-import { INVALID_IDEMPOTENCY_KEY, isIdempotencyKey } from '../../rules/idempotency-keys.ts';
+import { type Fields, fieldsOf, toText } from '../../rules/fields.ts';
+import { canonicalizeRequest, INVALID_IDEMPOTENCY_KEY, isIdempotencyKey } from '../../rules/idempotency-keys.ts';
 import { badRequest, conflict } from './refusals.ts';
 
 /** Who writes, and under which key. Without a key every call writes. */
@@ -41,17 +41,7 @@ export function normalizeIdempotencyKey(value: unknown): string | null {
 
 /** Stored receipts hold this hash, purchasing's as well as the ledger's: its input may never change. */
 export function expenseRequestHash(operation: string, resourceId: string, fields: object): string {
-  return sha256Hex(canonicalizeExpenseRequest({ operation, resource_id: resourceId, fields }));
-}
-
-function canonicalizeExpenseRequest(value: unknown): string {
-  if (value === undefined) return 'undefined';
-  if (isList(value)) return `[${value.map(canonicalizeExpenseRequest).join(',')}]`;
-  if (!isRecord(value)) return JSON.stringify(value);
-  const members = Object.keys(value)
-    .sort()
-    .map((key) => `${JSON.stringify(key)}:${canonicalizeExpenseRequest(value[key])}`);
-  return `{${members.join(',')}}`;
+  return sha256Hex(canonicalizeRequest({ operation, resource_id: resourceId, fields }));
 }
 
 /** Runs a write in one transaction with its receipt, or gives the first answer again when the key has one. */

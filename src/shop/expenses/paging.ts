@@ -1,4 +1,4 @@
-import { toNumber } from '../../rules/fields.ts';
+import { isNone, toNumber } from '../../rules/fields.ts';
 import { badRequest } from './refusals.ts';
 
 const EXPENSE_LIST_DEFAULT_LIMIT = 50;
@@ -13,7 +13,7 @@ export interface PageRequest {
 type Position = [sortValue: string, id: string];
 
 export function normalizeExpenseLimit(value: unknown): number {
-  if (value === undefined || value === null || value === '') return EXPENSE_LIST_DEFAULT_LIMIT;
+  if (isNone(value)) return EXPENSE_LIST_DEFAULT_LIMIT;
   const limit = typeof value === 'string' || typeof value === 'number' ? toNumber(value) : Number.NaN;
   if (!Number.isInteger(limit) || limit <= 0) throw badRequest('limit must be a positive integer');
   return Math.min(limit, EXPENSE_LIST_MAX_LIMIT);

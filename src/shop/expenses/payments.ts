@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { currentBusinessDate } from '../../db/business-day.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
 import { insertRow, sqlValue } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { isOneOf } from '../../rules/fields.ts';

@@ -1,6 +1,6 @@
 /** The shape of a cart to be held. It is not priced, and the catalog is consulted only about fractional quantities. */
 import { CHARGE_ID_PATTERN, MAX_CHARGE_DEFINITIONS, MAX_CHARGE_ID_LENGTH } from '../../rules/charges/definitions.ts';
-import { fieldsOf, isFiniteNumber, isList, isRecord, isSafeInteger } from '../../rules/fields.ts';
+import { fieldsOf, isFiniteNumber, isList, isPositiveInteger, isRecord } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { findLiveProduct } from '../catalog/lookups.ts';
 import { validateProductQuantity } from '../orders/validation.ts';
@@ -46,10 +46,6 @@ export function validateHeldOrderInput(body: unknown): Cart {
 
 export function isCartSized(items: unknown): items is unknown[] {
   return isList(items) && items.length > 0 && items.length <= MAX_CART_LINES;
-}
-
-export function isPositiveInteger(value: unknown): value is number {
-  return isSafeInteger(value) && value > 0;
 }
 
 /** The ids are not compared with the configured charges: which of them still apply is decided when the order is placed. */

@@ -5,8 +5,8 @@ import type { HeldOrderRow } from '../../db/rows/sales.ts';
 import { insertRow, sql, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
-import { isRecord, parseJson } from '../../rules/fields.ts';
-import { type Cart, isCartSized, isPositiveInteger, sanitizeChargeSelection } from './held-cart-input.ts';
+import { isPositiveInteger, isRecord, parseJson } from '../../rules/fields.ts';
+import { type Cart, isCartSized, sanitizeChargeSelection } from './held-cart-input.ts';
 import { activeOrdersOn, findTable, setTableStatus } from './occupancy.ts';
 
 interface HeldCart extends Cart {

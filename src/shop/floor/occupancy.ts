@@ -2,8 +2,8 @@
 import type { DiningTableRow, OrderRow } from '../../db/rows/sales.ts';
 import { sql, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { OPEN_ORDER_STATUSES } from '../../rules/item-statuses.ts';
 import { indexBy } from '../../rules/lists.ts';
+import { OPEN_ORDER_STATUSES } from '../../rules/orders/item-statuses.ts';
 
 /** "+" keeps the planner on the few open orders and off the index of `table_id`, which holds a table's whole history. */
 export const ACTIVE_ORDERS = `SELECT * FROM orders WHERE status IN ('${OPEN_ORDER_STATUSES.join("', '")}') AND +table_id`;

@@ -2,11 +2,11 @@
 import type { AddonRow, ProductRow } from '../../db/rows/catalog.ts';
 import type { OrderItemAddonRow, OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { sqlValue, updateRow } from '../../db/sql.ts';
-import { isTerminalItemStatus } from '../../rules/item-statuses.ts';
+import { isTerminalItemStatus } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
+import { roundToPlaces } from '../../rules/rounding.ts';
 import { INVENTORY_QUANTITY_PRECISION } from '../../rules/stock/pools.ts';
 import type { RecipeSnapshot } from '../../rules/stock/recipe-snapshot.ts';
-import { roundToPlaces } from '../../rules/stock/units.ts';
 import { findAddon, findAddonGroup, findLiveProduct } from '../catalog/lookups.ts';
 import { resolveOrderItemVariant } from '../catalog/variant-resolution.ts';
 import { type AddonDraw, brokenGroupRule, linkedAddonGroups, listLineAddons } from '../orders/addons.ts';

@@ -1,5 +1,5 @@
 /** Releases the orders whose time has come, and the pay-first orders whose own release after payment did not happen. */
-import { isDatabaseMaintenanceActive, withDatabaseRequest } from '../../db/admission.ts';
+import { isDatabaseMaintenanceActive, withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';

@@ -5,12 +5,12 @@
 import { withTxn } from '../../db/connection.ts';
 import { hasActiveUnservedOrderItems } from '../../db/live-kitchen-orders.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
+import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { sqlValue, updateRow } from '../../db/sql.ts';
-import { isKdsEnabled } from '../../db/switches.ts';
 import { parseDbTimestamp, toDbTimestamp } from '../../db/timestamps.ts';
 import { seam } from '../../platform/seam.ts';
 import { isOneOf } from '../../rules/fields.ts';
-import { hasEnded } from '../../rules/item-statuses.ts';
+import { hasEnded } from '../../rules/orders/item-statuses.ts';
 import { emit } from '../events.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { requireOrder } from '../orders/records.ts';

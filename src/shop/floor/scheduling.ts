@@ -1,10 +1,11 @@
 /** Which orders may wait for a kitchen time, and what may still be done to one that does. */
-import { requireTenantTimezone } from '../../db/business-day.ts';
+
 import type { OrderRow } from '../../db/rows/sales.ts';
+import { requireTenantTimezone } from '../../db/settings/business-day.ts';
 import { isOneOf } from '../../rules/fields.ts';
-import { isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
+import { parseScheduledForInput, type ScheduledTimeFault } from '../../rules/orders/scheduled-time.ts';
 import { Refusal } from '../../rules/refusal.ts';
-import { parseScheduledForInput, type ScheduledTimeFault } from '../../rules/scheduled-time.ts';
 import { findOrder } from '../orders/records.ts';
 import { hasRecordedOrderPayment } from './order-payments.ts';
 

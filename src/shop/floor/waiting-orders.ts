@@ -3,7 +3,7 @@ import { withTxn } from '../../db/connection.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { hasEnded, isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { hasEnded, isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { emit } from '../events.ts';
 import { recordOrderAudit } from '../orders/audit.ts';

@@ -1,13 +1,13 @@
 import { sql } from '../../db/sql.ts';
-import type { CapturePoint } from '../../rules/diagnostics/registry.ts';
 import {
   ADMINISTRATIVE_PERMISSION_IDS,
   effectiveAllows,
   type Holder,
   type Overrides,
   reachesAdministration,
-} from '../../rules/permission-decisions.ts';
-import type { Role } from '../../rules/roles.ts';
+} from '../../rules/access/permission-decisions.ts';
+import type { Role } from '../../rules/access/roles.ts';
+import type { CapturePoint } from '../../rules/diagnostics/registry.ts';
 import { rejection } from '../diagnostics/rejection.ts';
 import { findHolder, readRoleOverrides, readUserPermissionOverrides } from './authorization.ts';
 

@@ -6,11 +6,11 @@ import type { UserRow } from '../../db/rows/staff.ts';
 import { sql } from '../../db/sql.ts';
 import { normalizeIpForRateLimit } from '../../platform/ip-addresses.ts';
 import { verifyPin, verifyPinAsync } from '../../platform/pin-hash.ts';
-import { isStaffPin } from '../../rules/credentials.ts';
+import { isStaffPin } from '../../rules/access/credentials.ts';
+import type { PermissionId } from '../../rules/access/permissions.ts';
+import { hasRole, ROLE_ACCESS, type Role } from '../../rules/access/roles.ts';
 import { type Fields, toText } from '../../rules/fields.ts';
-import type { PermissionId } from '../../rules/permissions.ts';
 import { Refusal } from '../../rules/refusal.ts';
-import { hasRole, ROLE_ACCESS, type Role } from '../../rules/roles.ts';
 import { hasPermission } from './authorization.ts';
 import { checkPinRateLimit, clearPinRateLimit, isPinRateLimited, withPinVerificationLock } from './pin-attempts.ts';
 

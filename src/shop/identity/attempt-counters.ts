@@ -1,6 +1,6 @@
 /** The two ways in which wrong guesses are rationed. Both live in memory, so a restart lifts every lock. */
+import { MINUTE_MS } from '../../rules/durations.ts';
 
-const MINUTE_MS = 60_000;
 const SWEEP_ABOVE_KEYS = 500;
 
 /** Allows each key so many attempts in a window, which opens with the first counted attempt and does not slide. */

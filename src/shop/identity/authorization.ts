@@ -8,9 +8,9 @@ import {
   type Holder,
   type Overrides,
   sortedOverrides,
-} from '../../rules/permission-decisions.ts';
-import { isPermissionId, PERMISSION_IDS, type PermissionId } from '../../rules/permissions.ts';
-import { isRole, type Role } from '../../rules/roles.ts';
+} from '../../rules/access/permission-decisions.ts';
+import { isPermissionId, PERMISSION_IDS, type PermissionId } from '../../rules/access/permissions.ts';
+import { isRole, type Role } from '../../rules/access/roles.ts';
 
 // Nothing here is cached: an override, a change of role or a deactivation acts on the very next request.
 

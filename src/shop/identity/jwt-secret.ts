@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { assertDatabaseAccessOpen } from '../../db/connection.ts';
-import { getSettingValue, upsertSetting } from '../../db/settings-store.ts';
+import { getSettingValue, upsertSetting } from '../../db/settings/settings-store.ts';
 import { envText } from '../../platform/environment.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';

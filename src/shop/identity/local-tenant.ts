@@ -1,5 +1,5 @@
-import { getSettingValue } from '../../db/settings-store.ts';
-import { RegionalNotConfiguredError, type RegionalSnapshot } from '../../rules/regional-snapshot.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
+import { RegionalNotConfiguredError, type RegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { getRegionalSnapshot } from '../settings/regional.ts';
 import { publishedPermissions } from './authorization.ts';
 

@@ -6,7 +6,8 @@ import {
   secureFileExists,
   writeSecureFile,
 } from '../../platform/secure-file.ts';
-import { isMasterPinFormat } from '../../rules/credentials.ts';
+import { isMasterPinFormat } from '../../rules/access/credentials.ts';
+import { MINUTE_MS } from '../../rules/durations.ts';
 import { fieldsOf, parseJson } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { hashCredential } from './accounts.ts';
@@ -16,7 +17,7 @@ import { AttemptWindows } from './attempt-counters.ts';
 const FILE = 'master-pin.enc';
 
 const RATE_LIMIT_MAX_ATTEMPTS = 5;
-const RATE_LIMIT_WINDOW_MS = 15 * 60_000;
+const RATE_LIMIT_WINDOW_MS = 15 * MINUTE_MS;
 
 const wrongPins = new AttemptWindows(RATE_LIMIT_MAX_ATTEMPTS, RATE_LIMIT_WINDOW_MS);
 

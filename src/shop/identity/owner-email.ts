@@ -1,6 +1,6 @@
-import { getSettingValue, upsertSetting } from '../../db/settings-store.ts';
+import { getSettingValue, upsertSetting } from '../../db/settings/settings-store.ts';
 import { sqlValue } from '../../db/sql.ts';
-import { normalizeEmail } from '../../rules/credentials.ts';
+import { normalizeEmail } from '../../rules/access/credentials.ts';
 import { emit } from '../events.ts';
 
 /** The address under which the store is known to the maker's services; empty when there is none. */

@@ -1,13 +1,13 @@
 import { withTxn } from '../../db/connection.ts';
 import type { UserRow } from '../../db/rows/staff.ts';
-import { upsertSettings } from '../../db/settings-store.ts';
+import { upsertSettings } from '../../db/settings/settings-store.ts';
 import { updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
-import { isValidEmail, normalizeEmail } from '../../rules/credentials.ts';
+import { isValidEmail, normalizeEmail } from '../../rules/access/credentials.ts';
+import { INITIAL_ADMIN_ROLE } from '../../rules/access/roles.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
-import { INITIAL_ADMIN_ROLE } from '../../rules/roles.ts';
 import { rejection } from '../diagnostics/rejection.ts';
 import { findAccount, findActiveAccountByEmail, getUserCount } from './accounts.ts';
 import { hasActiveAdministrator } from './administration.ts';

@@ -2,7 +2,7 @@ import type { UserRow } from '../../db/rows/staff.ts';
 import { updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { verifyPin } from '../../platform/pin-hash.ts';
-import { PASSWORD_POLICY_MESSAGE, validatePassword } from '../../rules/credentials.ts';
+import { PASSWORD_POLICY_MESSAGE, validatePassword } from '../../rules/access/credentials.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { hashCredential } from './accounts.ts';

@@ -1,8 +1,8 @@
 import type { AuthorizationAuditRow } from '../../db/rows/staff.ts';
 import { insertRow, sql } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
+import type { Overrides } from '../../rules/access/permission-decisions.ts';
 import { type Fields, toText } from '../../rules/fields.ts';
-import type { Overrides } from '../../rules/permission-decisions.ts';
 
 const DEFAULT_PAGE = 50;
 const MAX_PAGE = 200;

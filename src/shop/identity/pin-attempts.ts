@@ -1,7 +1,8 @@
+import { MINUTE_MS } from '../../rules/durations.ts';
 import { AttemptWindows } from './attempt-counters.ts';
 
 const PIN_MAX_ATTEMPTS = 5;
-const PIN_WINDOW_MS = 15 * 60_000;
+const PIN_WINDOW_MS = 15 * MINUTE_MS;
 const LOGIN_PIN_MAX_FAILURES = 5;
 
 /** Keyed "pin:<address>:<action>", so that every approval has a budget of its own. */

@@ -1,7 +1,7 @@
 import type { UserRow } from '../../db/rows/staff.ts';
 import { normalizeIpForRateLimit } from '../../platform/ip-addresses.ts';
 import { verifyPinAsync } from '../../platform/pin-hash.ts';
-import { isStaffPin, pinText } from '../../rules/credentials.ts';
+import { isStaffPin, pinText } from '../../rules/access/credentials.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { listLoginPinHolders } from './accounts.ts';

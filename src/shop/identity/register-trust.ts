@@ -1,5 +1,5 @@
 import type { UserRow } from '../../db/rows/staff.ts';
-import { hasRole, ROLE_ACCESS } from '../../rules/roles.ts';
+import { hasRole, ROLE_ACCESS } from '../../rules/access/roles.ts';
 import { findAccount } from './accounts.ts';
 import { signDeviceToken, verifyDeviceToken } from './session-tokens.ts';
 import { honoursToken } from './sessions.ts';

@@ -1,4 +1,4 @@
-import type { Role } from '../../rules/roles.ts';
+import type { Role } from '../../rules/access/roles.ts';
 
 /** The signed-in member of staff on whose behalf an operation runs: the token's claims, with the role read afresh. */
 export interface RequestUser {

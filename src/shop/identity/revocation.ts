@@ -2,10 +2,11 @@ import { sql, sqlValue } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { sha256Hex } from '../../platform/digest.ts';
 import { log } from '../../platform/log.ts';
+import { MINUTE_MS } from '../../rules/durations.ts';
 import { isFiniteNumber } from '../../rules/fields.ts';
 
 const MAX_IN_MEMORY_REVOKED_TOKENS = 5000;
-const REVOCATION_CLEANUP_INTERVAL_MS = 60_000;
+const REVOCATION_CLEANUP_INTERVAL_MS = MINUTE_MS;
 
 /** Holds a revocation even when the database could not take it. Oldest first. */
 const revokedInMemory = new Set<string>();

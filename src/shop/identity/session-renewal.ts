@@ -1,7 +1,8 @@
+import { MINUTE_MS } from '../../rules/durations.ts';
 import { revokeToken } from './revocation.ts';
 import { type SessionTokenClaims, signSessionToken } from './session-tokens.ts';
 
-const RENEWAL_GRACE_MS = 60_000;
+const RENEWAL_GRACE_MS = MINUTE_MS;
 
 /** The successor of every token that is in its last minute. */
 const renewals = new Map<string, string>();

@@ -1,6 +1,6 @@
 import bcrypt from 'bcrypt';
 import type { UserRow } from '../../db/rows/staff.ts';
-import { normalizeEmail } from '../../rules/credentials.ts';
+import { normalizeEmail } from '../../rules/access/credentials.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { findActiveAccountByEmail, parseCategoryIds, userRecord } from './accounts.ts';

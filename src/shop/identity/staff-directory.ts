@@ -1,10 +1,10 @@
 import type { UserRow } from '../../db/rows/staff.ts';
 import { one, sql } from '../../db/sql.ts';
 import { utcTodayDate } from '../../db/timestamps.ts';
+import { isRole, ROLE_KEYS } from '../../rules/access/roles.ts';
 import type { Fields } from '../../rules/fields.ts';
 import type { Major } from '../../rules/money.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
-import { isRole, ROLE_KEYS } from '../../rules/roles.ts';
 import { getUserKdsStationIds } from './station-assignments.ts';
 
 /** The only form in which an account leaves the staff routes: no hash is among these. */

@@ -7,10 +7,10 @@ import {
   PASSWORD_POLICY_MESSAGE,
   pinText,
   validatePassword,
-} from '../../rules/credentials.ts';
+} from '../../rules/access/credentials.ts';
+import { hasRole, isRole, OPERATIONAL_ROLES, type Role } from '../../rules/access/roles.ts';
 import { type Fields, isList, trimmedText } from '../../rules/fields.ts';
 import type { Refusal } from '../../rules/refusal.ts';
-import { hasRole, isRole, OPERATIONAL_ROLES, type Role } from '../../rules/roles.ts';
 import { rejection } from '../diagnostics/rejection.ts';
 import { listLoginPinHolders } from './accounts.ts';
 import { isLoginPinLocked, recordLoginPinFailure } from './pin-attempts.ts';

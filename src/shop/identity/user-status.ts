@@ -1,6 +1,6 @@
 import { sql } from '../../db/sql.ts';
 import { parseDbTimestamp } from '../../db/timestamps.ts';
-import type { Role } from '../../rules/roles.ts';
+import type { Role } from '../../rules/access/roles.ts';
 
 const USER_AUTH_CACHE_TTL_MS = 30_000;
 const PRUNE_ABOVE_ENTRIES = 1000;

@@ -5,7 +5,7 @@ import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { sql, sqlValue, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { type Fields, isOneOf } from '../../rules/fields.ts';
-import { hasEnded, isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { hasEnded, isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { emit } from '../events.ts';
 import { freeTable } from '../floor/occupancy.ts';
@@ -14,7 +14,7 @@ import { findOrder } from '../orders/records.ts';
 import { reconcileActiveOrderStatusFromItems } from '../orders/status.ts';
 import { isCategoryAllowed, isKdsStationItemAllowed, type KitchenScope } from './scope.ts';
 
-/** They form no sequence: any may follow any other, itself included. */
+/** They form no sequence, and each may follow every other, itself included. */
 const KITCHEN_STATUSES = ['pending', 'preparing', 'ready', 'served'] as const;
 
 type KitchenStatus = (typeof KITCHEN_STATUSES)[number];

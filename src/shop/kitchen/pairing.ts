@@ -3,10 +3,11 @@ import type { KdsPairingTokenRow } from '../../db/rows/staff.ts';
 import { insertRow } from '../../db/sql.ts';
 import { now, toDbTimestamp } from '../../db/timestamps.ts';
 import { sha256Hex } from '../../platform/digest.ts';
+import { MINUTE_MS } from '../../rules/durations.ts';
 import { type Fields, toText } from '../../rules/fields.ts';
 import { requireActiveStation } from './stations.ts';
 
-const PAIRING_LIFETIME_MS = 5 * 60_000;
+const PAIRING_LIFETIME_MS = 5 * MINUTE_MS;
 
 /** A short-lived token for a new kitchen screen. Only its digest is stored. */
 export function createPairingToken({ station_id }: Fields) {

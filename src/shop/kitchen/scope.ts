@@ -1,8 +1,8 @@
 /** Which order lines belong to a member of staff. Every kitchen surface asks here, afresh, and never trusts the token. */
 import { JSON_LIST, sql, sqlValue } from '../../db/sql.ts';
+import { hasRole, ROLE_ACCESS, type Role } from '../../rules/access/roles.ts';
 import { isList, parseJson, toText } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
-import { hasRole, ROLE_ACCESS, type Role } from '../../rules/roles.ts';
 import { findAccount, parseCategoryIds } from '../identity/accounts.ts';
 import { getUserKdsStationIds } from '../identity/station-assignments.ts';
 
@@ -47,7 +47,7 @@ export function resolveKitchenViewer(userId: string): KitchenViewer | ViewerFaul
   const user = findAccount(userId);
   if (user?.is_active !== 1) return 'user_inactive';
   const { name, role } = user;
-  const categoryIds = hasRole(role, ROLE_ACCESS.ownerManager) ? [] : parseCategoryIds(user.category_ids);
+  const categoryIds = categoryIdsForRole(role, user.category_ids);
 
   const stationIds = getUserKdsStationIds(userId);
   const isAssigned = hasUserKdsStationAssignments(userId);
@@ -56,6 +56,11 @@ export function resolveKitchenViewer(userId: string): KitchenViewer | ViewerFaul
 
   const restricted = role === 'chef' || categoryIds.length > 0 || stationIds.length > 0;
   return { userId, name, role, categoryIds, stationIds, restricted };
+}
+
+/** Owners and managers see every category, whatever their row says. */
+function categoryIdsForRole(role: Role, stored: string | null): string[] {
+  return hasRole(role, ROLE_ACCESS.ownerManager) ? [] : parseCategoryIds(stored);
 }
 
 export function requireKitchenViewer(userId: string): KitchenViewer {

@@ -2,7 +2,7 @@
 import { KDS_VOIDED_ITEM_VISIBILITY_MS } from '../../db/live-kitchen-orders.ts';
 import { one, sql, sqlValue } from '../../db/sql.ts';
 import { ensureTempIndex } from '../../db/temp-index.ts';
-import { toDbTimestamp } from '../../db/timestamps.ts';
+import { ago } from '../../db/timestamps.ts';
 
 const NOTE_NEW_LINE = "INSERT INTO voided_lines SELECT NEW.id, NEW.voided_at WHERE NEW.status = 'voided'";
 
@@ -51,5 +51,5 @@ export function getExpiredVoidMarker(): string | null {
 }
 
 function voidCutoff(): string {
-  return toDbTimestamp(Date.now() - KDS_VOIDED_ITEM_VISIBILITY_MS);
+  return ago(KDS_VOIDED_ITEM_VISIBILITY_MS);
 }

@@ -1,10 +1,10 @@
 /** The orders that a pick-up board shows: the open ones, and those that were paid before their food was out. */
 import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
+import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { JSON_LIST, sql } from '../../db/sql.ts';
-import { isKdsEnabled } from '../../db/switches.ts';
 import { isOneOf } from '../../rules/fields.ts';
-import { type BoardStatus, projectBoardStatusFromItems } from '../../rules/item-statuses.ts';
 import { groupBy } from '../../rules/lists.ts';
+import { type BoardStatus, projectBoardStatusFromItems } from '../../rules/orders/item-statuses.ts';
 import { completedKdsProjectionCutoff } from './status.ts';
 
 export const CUSTOMER_DISPLAY_STATUSES = ['pending', 'preparing', 'ready'] as const;

@@ -2,8 +2,8 @@
 import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { insertRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { getCurrencyFractionDigits } from '../../rules/currencies.ts';
-import { isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
+import { getCurrencyFractionDigits } from '../../rules/regional/currencies.ts';
 import type { ItemTaxResult } from '../../rules/tax/document.ts';
 import { calculateItemTax } from '../tax/document-taxes.ts';
 import { getTenantTaxContext } from '../tax/tax-settings.ts';

@@ -1,8 +1,8 @@
 /** Prices a requested line from the catalog. Nothing is written and nothing is rounded. */
 import type { ProductRow } from '../../db/rows/catalog.ts';
 import { sqlValue } from '../../db/sql.ts';
-import { lineGrossAmount } from '../../rules/line-amounts.ts';
 import type { Major } from '../../rules/money.ts';
+import { lineGrossAmount } from '../../rules/orders/line-amounts.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { type ResolvedVariant, resolveOrderItemVariant, variantUnitPrice } from '../catalog/variant-resolution.ts';
 import type { LineRequest } from './line-requests.ts';

@@ -1,8 +1,13 @@
 /** Order and bill numbers. Draw them in the transaction that stores them: a rollback then gives the number back. */
-import { numberingBusinessDateStamp, requireTenantTimezone } from '../../db/business-day.ts';
+
 import { getNextSequence } from '../../db/sequences.ts';
+import { numberingBusinessDateStamp, requireTenantTimezone } from '../../db/settings/business-day.ts';
 import { sql, sqlValue } from '../../db/sql.ts';
-import { invoicePeriodSegment, MAX_COUNTER_DIGITS, sanitizedNumberPrefix } from '../../rules/document-numbers.ts';
+import {
+  invoicePeriodSegment,
+  MAX_COUNTER_DIGITS,
+  sanitizedNumberPrefix,
+} from '../../rules/orders/document-numbers.ts';
 import { getOrderNumbering } from '../settings/numbering.ts';
 
 /** Each series is named for its table. */

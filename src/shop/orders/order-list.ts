@@ -1,11 +1,11 @@
 /** The till's order list: its views, filters and pages, newest first. */
 import type { OrderRow } from '../../db/rows/sales.ts';
+import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { JSON_LIST, sql } from '../../db/sql.ts';
-import { isKdsEnabled } from '../../db/switches.ts';
 import { utcTodayDate } from '../../db/timestamps.ts';
-import { utcDayBounds } from '../../rules/business-date.ts';
+import { hasDateForm, utcDayBounds } from '../../rules/business-date.ts';
 import { isOneOf, trimmedText } from '../../rules/fields.ts';
-import { type BoardStatus, OPEN_ORDER_STATUSES } from '../../rules/item-statuses.ts';
+import { type BoardStatus, OPEN_ORDER_STATUSES } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import {
   COMPLETED_BUT_COOKING,
@@ -22,7 +22,6 @@ import { isUnpaidOrder } from './unpaid.ts';
 
 const DEFAULT_PAGE_SIZE = 50;
 const MAX_PAGE_SIZE = 500;
-const CALENDAR_DATE = /^\d{4}-\d{2}-\d{2}$/;
 
 const WITH_STATUS = `SELECT id FROM orders WHERE status IN ${JSON_LIST}`;
 
@@ -86,8 +85,8 @@ function dateConditions({ today, start_date = '', end_date = '' }: ListQuery): C
   const isToday = Boolean(today) && today !== '0' && today !== 'false';
   const [first, last] = isToday ? [utcTodayDate(), utcTodayDate()] : [start_date, end_date];
   const conditions: Condition[] = [];
-  if (CALENDAR_DATE.test(first)) conditions.push(['orders.created_at >= ?', utcDayBounds(first)[0]]);
-  if (CALENDAR_DATE.test(last)) conditions.push(['orders.created_at < ?', utcDayBounds(last)[1]]);
+  if (hasDateForm(first)) conditions.push(['orders.created_at >= ?', utcDayBounds(first)[0]]);
+  if (hasDateForm(last)) conditions.push(['orders.created_at < ?', utcDayBounds(last)[1]]);
   return conditions;
 }
 

@@ -3,9 +3,9 @@ import type { CashSessionRow } from '../../db/rows/cash.ts';
 import type { OrderItemRow } from '../../db/rows/sales.ts';
 import { JSON_LIST, sql, updateRow } from '../../db/sql.ts';
 import { fieldsOf, isFiniteNumber, trimmedText } from '../../rules/fields.ts';
-import { TERMINAL_ITEM_STATUSES } from '../../rules/item-statuses.ts';
-import { normalizeOverridePrice } from '../../rules/line-amounts.ts';
 import type { Major } from '../../rules/money.ts';
+import { TERMINAL_ITEM_STATUSES } from '../../rules/orders/item-statuses.ts';
+import { normalizeOverridePrice } from '../../rules/orders/line-amounts.ts';
 import { Refusal } from '../../rules/refusal.ts';
 
 export const ITEM_PRICE_OVERRIDE_PERMISSION = 'orders.item.price_override';

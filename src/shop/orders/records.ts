@@ -1,13 +1,13 @@
 /** Reads stored orders and lines, and decodes them into the form in which they leave the register. */
 import type { CustomerRow } from '../../db/rows/customers.ts';
 import type { OrderItemAddonRow, OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { JSON_LIST, sql } from '../../db/sql.ts';
-import { getCurrencyFractionDigits } from '../../rules/currencies.ts';
 import { fieldsOf, isList, parseJson, toNumber, toText } from '../../rules/fields.ts';
 import { groupBy } from '../../rules/lists.ts';
 import type { Major } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
+import { getCurrencyFractionDigits } from '../../rules/regional/currencies.ts';
 import { readLineHistory } from './audit.ts';
 
 const MAX_REPLACEMENT_CHAIN = 100;

@@ -2,8 +2,9 @@
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { getCurrencyFractionDigits } from '../../rules/currencies.ts';
 import type { Major } from '../../rules/money.ts';
+import { getCurrencyFractionDigits } from '../../rules/regional/currencies.ts';
+import { roundToPlaces } from '../../rules/rounding.ts';
 import { getTenantTaxContext } from '../tax/tax-settings.ts';
 import { type EngineChargeUpdate, resolveEngineCharges } from './charges.ts';
 import { findOrderCustomer } from './records.ts';
@@ -66,7 +67,7 @@ function resolveOrderLevelDiscountAmount(order: DiscountedOrder, subtotal: Major
   if (subtotal <= 0) return 0;
   const amount = order.discount_amount ?? 0;
   const value = order.discount_value ?? 0;
-  const capped = (discount: Major) => (discount > 0 ? Math.min(subtotal, Number(discount.toFixed(decimals))) : 0);
+  const capped = (discount: Major) => (discount > 0 ? Math.min(subtotal, roundToPlaces(discount, decimals)) : 0);
 
   if (order.discount_type !== 'percentage')
     return capped(order.discount_type === 'amount' && value > 0 ? value : amount);

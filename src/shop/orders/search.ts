@@ -1,5 +1,8 @@
 /** Finds orders by a part of their number, or of their customer's name or phone. */
-import { type SqlValue, sqlValue } from '../../db/sql.ts';
+
+import { getDatabase } from '../../db/connection.ts';
+import type { SqlValue } from '../../db/sql.ts';
+import { hasTable } from '../../db/tables.ts';
 
 /** A condition on `orders`, followed by the values that it takes. */
 export type Condition = readonly [text: string, ...values: SqlValue[]];
@@ -42,5 +45,5 @@ export function searchConditions(text: string): Condition[] {
 }
 
 function isSearchIndexAvailable(): boolean {
-  return sqlValue<1>("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'orders_search_fts'").get() === 1;
+  return hasTable(getDatabase(), 'orders_search_fts');
 }

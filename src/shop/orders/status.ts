@@ -1,18 +1,19 @@
 /** Keeps an open order's status in step with the kitchen's work on its lines. */
 import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
+import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { sql, updateRow } from '../../db/sql.ts';
-import { isKdsEnabled } from '../../db/switches.ts';
 import { now, toDbTimestamp } from '../../db/timestamps.ts';
+import { DAY_MS } from '../../rules/durations.ts';
 import { isOneOf } from '../../rules/fields.ts';
 import {
   deriveOrderStatusFromItems,
   OPEN_ORDER_STATUSES,
   type OpenOrderStatus,
   ORDER_TYPES,
-} from '../../rules/item-statuses.ts';
+} from '../../rules/orders/item-statuses.ts';
 import { recordOrderAudit } from './audit.ts';
 
-const COMPLETED_KDS_PROJECTION_WINDOW_MS = 86_400_000;
+const COMPLETED_KDS_PROJECTION_WINDOW_MS = DAY_MS;
 
 type OrderProgress = Pick<OrderRow, 'id' | 'type' | 'status' | 'cooking_started_at' | 'served_at'>;
 type StartedStatus = Exclude<OpenOrderStatus, 'pending'>;

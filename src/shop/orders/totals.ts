@@ -8,10 +8,10 @@ import {
   toStandardChargeColumns,
 } from '../../rules/charges/breakdown.ts';
 import { ChargeValidationError } from '../../rules/charges/charge-amounts.ts';
-import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
 import { parseJson } from '../../rules/fields.ts';
-import { isTerminalItemStatus } from '../../rules/item-statuses.ts';
 import { type Major, toMinor } from '../../rules/money.ts';
+import { isTerminalItemStatus } from '../../rules/orders/item-statuses.ts';
+import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/regional/currencies.ts';
 import { PlainDecimal, plainSum, roundPlaces } from '../../rules/tax/decimals.ts';
 import type { ChargeTaxContext, TaxCustomer, TenantTaxContext } from '../../rules/tax/document.ts';
 import { allocateDocumentTaxRounding, type RoundedItemTax } from '../../rules/tax/document-rounding.ts';

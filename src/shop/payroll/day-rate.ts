@@ -1,10 +1,11 @@
 import { sql } from '../../db/sql.ts';
 import { parseDbTimestamp, toDbTimestamp } from '../../db/timestamps.ts';
+import { DAY_MS } from '../../rules/durations.ts';
 import { groupBy } from '../../rules/lists.ts';
 import { sessionBusinessDate } from '../drawer/business-days.ts';
 
 /** No business day is longer, whatever the clocks do. */
-const LOOK_BACK_MS = 2 * 86_400_000;
+const LOOK_BACK_MS = 2 * DAY_MS;
 
 /** The beginning of a shift that someone opened, or of their attendance on another's. */
 export interface WorkStart {

@@ -1,4 +1,5 @@
 import { parseSqlTimestamp } from '../../rules/business-date.ts';
+import { MINUTE_MS } from '../../rules/durations.ts';
 import type { Minor } from '../../rules/money.ts';
 
 /** Work is paid for at most 16 hours, unless the owner corrects a shift's minutes. */
@@ -19,7 +20,7 @@ export interface PayrollBonusRule {
 /** Whole minutes; none when the span is negative or a timestamp cannot be read. */
 export function minutesBetween(from: string, to: string): number {
   const milliseconds = parseSqlTimestamp(to).getTime() - parseSqlTimestamp(from).getTime();
-  return milliseconds > 0 ? Math.floor(milliseconds / 60_000) : 0;
+  return milliseconds > 0 ? Math.floor(milliseconds / MINUTE_MS) : 0;
 }
 
 /** Minutes as hours with two decimals. */

@@ -1,6 +1,6 @@
-import { currentBusinessDate } from '../../db/business-day.ts';
 import { withTxn } from '../../db/connection.ts';
 import type { PayrollPayoutRow } from '../../db/rows/payroll.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
 import { insertRow, sql, sqlValue } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { isValidBusinessDate } from '../../rules/business-date.ts';

@@ -1,4 +1,4 @@
-import { currentBusinessDate } from '../../db/business-day.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
 import { now } from '../../db/timestamps.ts';
 import { daysBetween, isValidBusinessDate } from '../../rules/business-date.ts';
 import type { Fields } from '../../rules/fields.ts';

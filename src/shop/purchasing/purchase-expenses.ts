@@ -1,5 +1,5 @@
-import { currentBusinessDate } from '../../db/business-day.ts';
-import { getSettingValue } from '../../db/settings-store.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { printLabel } from '../../print/labels/catalogue.ts';
 import { isNone } from '../../rules/fields.ts';
 import type { Minor } from '../../rules/money.ts';

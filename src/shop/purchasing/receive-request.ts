@@ -1,7 +1,8 @@
 import { type Fields, isOneOf, trimmedText } from '../../rules/fields.ts';
 import type { Minor } from '../../rules/money.ts';
+import { roundToPlaces } from '../../rules/rounding.ts';
 import { isPositive } from '../../rules/stock/pools.ts';
-import { enteredNumber, roundToPlaces } from '../../rules/stock/units.ts';
+import { enteredNumber } from '../../rules/stock/units.ts';
 import { PurchasingServiceError } from '../stock/errors.ts';
 import { requireCostCents } from '../stock/purchasing-fields.ts';
 import { notAString, readOptionalText } from '../stock/suppliers.ts';

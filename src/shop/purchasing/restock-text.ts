@@ -1,11 +1,11 @@
 import { printLabel } from '../../print/labels/catalogue.ts';
 import type { PrintConceptId } from '../../print/labels/concepts.ts';
-import { getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
 import { ownValue } from '../../rules/fields.ts';
-import { formatDateForTenant, formatMoney, formatNumberForTenant } from '../../rules/formats.ts';
-import { nameCollator } from '../../rules/formatters.ts';
 import { groupBy, sumOf } from '../../rules/lists.ts';
 import { type Minor, toMajor } from '../../rules/money.ts';
+import { getCurrencyMinorUnitFactor } from '../../rules/regional/currencies.ts';
+import { formatDateForTenant, formatMoney, formatNumberForTenant } from '../../rules/regional/formats.ts';
+import { nameCollator } from '../../rules/regional/formatters.ts';
 import { exactAmount, type RestockLine } from '../../rules/stock/restock.ts';
 import { getRegionalSnapshot } from '../settings/regional.ts';
 import type { RestockGroup, RestockReport } from './restock.ts';

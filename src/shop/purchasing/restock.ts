@@ -1,11 +1,10 @@
 import type { SupplierRow } from '../../db/rows/stock.ts';
 import { sql } from '../../db/sql.ts';
-import { getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
-import { nameCollator } from '../../rules/formatters.ts';
-import { groupBy, indexBy, sumOf } from '../../rules/lists.ts';
+import { compareTexts, groupBy, indexBy, sumOf } from '../../rules/lists.ts';
 import type { Minor } from '../../rules/money.ts';
+import { getCurrencyMinorUnitFactor } from '../../rules/regional/currencies.ts';
+import { nameCollator } from '../../rules/regional/formatters.ts';
 import {
-  compareIds,
   compareRestockUrgency,
   computeRestockLine,
   exactAmount,
@@ -58,7 +57,7 @@ export function getRestockReport({ now = new Date() }: { now?: Date } = {}): Res
   const groups = [...groupBy(loadRestockCandidates(), (row) => suppliers.get(row.supplier_id))]
     .map(([supplier, rows]) => toGroup(supplier, rows, collator))
     .sort(({ supplier: a }, { supplier: b }) =>
-      a && b ? collator.compare(a.name, b.name) || compareIds(a.id, b.id) : Number(!a) - Number(!b),
+      a && b ? collator.compare(a.name, b.name) || compareTexts(a.id, b.id) : Number(!a) - Number(!b),
     );
   const total = sumOf(groups, (group) => group.subtotal_cents);
   return {

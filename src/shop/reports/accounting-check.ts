@@ -1,6 +1,7 @@
 /** Gaps in the setup that distort profit without any failure. The owner mends each on its own screen. */
 import { sql } from '../../db/sql.ts';
 import { toDbTimestamp } from '../../db/timestamps.ts';
+import { DAY_MS } from '../../rules/durations.ts';
 import type { Minor } from '../../rules/money.ts';
 import { computePayroll } from '../payroll/payroll.ts';
 import type { ItemQuantity } from './day-profit.ts';
@@ -8,7 +9,7 @@ import type { Bounds } from './report-dates.ts';
 import { SETTLED_LINES } from './settled-lines.ts';
 import { stockExpenseIds } from './stock-expenses.ts';
 
-const WINDOW_MS = 30 * 86_400_000;
+const WINDOW_MS = 30 * DAY_MS;
 const ITEM_LIMIT = 10;
 
 interface DatedAmount {

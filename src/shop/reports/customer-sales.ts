@@ -1,5 +1,5 @@
 /** Every line sold in a range with its bill's customer. The lines are those of the daily sales, so the two agree. */
-import { currentBusinessDate } from '../../db/business-day.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
 import { sql } from '../../db/sql.ts';
 import { type ReportLabelKey, reportLabeler, reportPaymentMethodLabel } from '../../print/labels/report-labels.ts';
 import type { ReportWorkbookLabels } from '../../print/labels/report-workbook.ts';

@@ -1,5 +1,5 @@
 /** The dashboard's headline figures, in major units and unrounded. */
-import { currentBusinessDate } from '../../db/business-day.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
 import { one, sql, sqlValue } from '../../db/sql.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { type Major, toMajor } from '../../rules/money.ts';

@@ -1,5 +1,5 @@
 /** What a single day cannot show: averages, the best staff and categories, and the busy and the idle times. */
-import { currentBusinessDate, requireTenantTimezone } from '../../db/business-day.ts';
+import { currentBusinessDate, requireTenantTimezone } from '../../db/settings/business-day.ts';
 import { sql, sqlValue } from '../../db/sql.ts';
 import { parseDbTimestamp } from '../../db/timestamps.ts';
 import { addCalendarDays, wallTimeAt } from '../../rules/business-date.ts';

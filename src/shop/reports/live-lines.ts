@@ -1,4 +1,4 @@
-import { TERMINAL_ITEM_STATUSES } from '../../rules/item-statuses.ts';
+import { TERMINAL_ITEM_STATUSES } from '../../rules/orders/item-statuses.ts';
 import { COST_KNOWN, LINE_REVENUE } from './settled-lines.ts';
 
 /** The orders `o` that were created in [`@start`, `@end`) and not cancelled. */

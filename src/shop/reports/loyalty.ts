@@ -1,4 +1,4 @@
-import { currentBusinessDate } from '../../db/business-day.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { getLoyaltyBonusSummary } from '../customers/bonus-summary.ts';
 import { getScanSummary } from '../customers/scans.ts';

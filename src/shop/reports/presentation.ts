@@ -1,7 +1,7 @@
 /** How the reports that people read, on a page or in a message, name the store and show its figures. */
-import { getSettingValue } from '../../db/settings-store.ts';
-import { formatBusinessDate, formatMoney, formatNumberForTenant } from '../../rules/formats.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import type { Major } from '../../rules/money.ts';
+import { formatBusinessDate, formatMoney, formatNumberForTenant } from '../../rules/regional/formats.ts';
 import { getRegionalSnapshot } from '../settings/regional.ts';
 
 const EDITION_NAME = 'Pellic';

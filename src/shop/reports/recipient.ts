@@ -1,4 +1,4 @@
-import { parsePhoneE164 } from '../../rules/phones.ts';
+import { parsePhoneE164 } from '../../rules/customers/phones.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { getStoredCountry } from '../settings/regional.ts';
 

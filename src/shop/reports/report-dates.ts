@@ -1,5 +1,9 @@
 /** How reports read their dates. Some are lenient and some strict, route by route, and the screens rely on which. */
-import { currentBusinessDate, requireTenantTimezone, tenantBusinessDayStartTime } from '../../db/business-day.ts';
+import {
+  currentBusinessDate,
+  requireTenantTimezone,
+  tenantBusinessDayStartTime,
+} from '../../db/settings/business-day.ts';
 import { parseDbTimestamp } from '../../db/timestamps.ts';
 import {
   addCalendarDays,

@@ -1,6 +1,7 @@
 /** How the dining room is used today. */
-import { currentBusinessDate } from '../../db/business-day.ts';
+
 import type { DiningTableRow } from '../../db/rows/sales.ts';
+import { currentBusinessDate } from '../../db/settings/business-day.ts';
 import { sql, sqlValue } from '../../db/sql.ts';
 import { ensureTempIndex } from '../../db/temp-index.ts';
 import { now } from '../../db/timestamps.ts';

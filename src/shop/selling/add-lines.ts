@@ -3,7 +3,7 @@ import { withTxn } from '../../db/connection.ts';
 import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
 import type { Fields } from '../../rules/fields.ts';
-import { hasEnded, isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { hasEnded, isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { isRefundedBill, listOrderBills } from '../billing/records.ts';
 import { emit } from '../events.ts';

@@ -1,8 +1,9 @@
 /** What order and line discounts share: their gates, the approval, and the bill that follows. */
 import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
+import { isSettingTrue } from '../../db/settings/settings-store.ts';
 import { type Fields, isOneOf } from '../../rules/fields.ts';
-import { hasEnded } from '../../rules/item-statuses.ts';
+import { hasEnded } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import {
   ApprovalRefusal,
@@ -28,7 +29,6 @@ import {
   verifyApprover,
 } from '../identity/approvals.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
-import { isSettingTrue } from '../settings/values.ts';
 import { findUnpaidBill, followOrderFigures } from './open-bill.ts';
 import { isBelowCollected, isSplitCheck, type Requester, readPinOffer } from './order-gates.ts';
 

@@ -4,7 +4,7 @@ import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { now } from '../../db/timestamps.ts';
 import type { Fields } from '../../rules/fields.ts';
-import { hasEnded, isTerminalItemStatus } from '../../rules/item-statuses.ts';
+import { hasEnded, isTerminalItemStatus } from '../../rules/orders/item-statuses.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';

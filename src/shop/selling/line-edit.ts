@@ -6,7 +6,7 @@ import { withTxn } from '../../db/connection.ts';
 import type { BillRow } from '../../db/rows/billing.ts';
 import { one } from '../../db/sql.ts';
 import type { Fields } from '../../rules/fields.ts';
-import { hasEnded, isTerminalItemStatus, isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { hasEnded, isTerminalItemStatus, isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';

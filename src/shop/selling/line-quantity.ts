@@ -3,18 +3,18 @@ import type { OrderItemAddonRow, OrderItemRow } from '../../db/rows/sales.ts';
 import { one, sqlValue, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { fieldsOf, isOneOf, parseJson } from '../../rules/fields.ts';
-import { isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
-import type { PricedAddon } from '../../rules/line-amounts.ts';
 import { sumOf } from '../../rules/lists.ts';
 import type { Major } from '../../rules/money.ts';
+import { isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
+import type { PricedAddon } from '../../rules/orders/line-amounts.ts';
 import { refuse } from '../../rules/refusal.ts';
+import { roundToPlaces } from '../../rules/rounding.ts';
 import {
   extractOrderItemCostFromSnapshot,
   orderItemCost,
   parseRecipeSnapshot,
   scaleRecipeSnapshot,
 } from '../../rules/stock/recipe-snapshot.ts';
-import { roundToPlaces } from '../../rules/stock/units.ts';
 import { DISCOUNT_TYPES, type Discount, discountAmount } from '../billing/discount-policy.ts';
 import { moveStampRedemption } from '../customers/stamps/gifts.ts';
 import { listLineAddons, type ResolvedAddon, resolveItemAddons } from '../orders/addons.ts';

@@ -4,7 +4,7 @@ import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderItemAddonRow, OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { sqlValue, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { hasEnded, isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { hasEnded, isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';

@@ -3,10 +3,10 @@ import type { OrderRow } from '../../db/rows/sales.ts';
 import { insertRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { serializeAppliedCharges } from '../../rules/charges/breakdown.ts';
-import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
-import { giftUnitValue } from '../../rules/line-amounts.ts';
 import { sumOf } from '../../rules/lists.ts';
 import type { Major } from '../../rules/money.ts';
+import { giftUnitValue } from '../../rules/orders/line-amounts.ts';
+import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/regional/currencies.ts';
 import { plainSum } from '../../rules/tax/decimals.ts';
 import {
   type DocumentTaxes,

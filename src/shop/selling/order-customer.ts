@@ -6,7 +6,7 @@ import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { type Fields, fieldsOf } from '../../rules/fields.ts';
-import { hasEnded } from '../../rules/item-statuses.ts';
+import { hasEnded } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { readSnapshot } from '../../rules/tax/records.ts';
 import { isOpenBill, listOrderBills, updateBill } from '../billing/records.ts';

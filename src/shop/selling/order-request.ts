@@ -1,7 +1,7 @@
 /** Reads the request that places an order. The order of the checks decides which refusal a till is shown. */
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { type Fields, isOneOf, isSafeInteger } from '../../rules/fields.ts';
-import { ORDER_TYPES } from '../../rules/item-statuses.ts';
+import { ORDER_TYPES } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { normalizeChargeAmount } from '../../rules/tax/document.ts';
 import { validateScheduledOrderRequest } from '../floor/scheduling.ts';

@@ -4,7 +4,7 @@ import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { type Fields, isOneOf, ownValue } from '../../rules/fields.ts';
-import { isTerminalItemStatus, isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { isTerminalItemStatus, isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { emit } from '../events.ts';
 import { findTable, freeTable } from '../floor/occupancy.ts';

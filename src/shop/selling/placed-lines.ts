@@ -1,8 +1,8 @@
 /** What the commands on a placed line share: its amount, its tax at a new amount, and the forms of their answers. */
 import type { OrderItemAddonRow, OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { one } from '../../db/sql.ts';
-import { lineGrossAmount, type PricedAddon } from '../../rules/line-amounts.ts';
 import type { Major } from '../../rules/money.ts';
+import { lineGrossAmount, type PricedAddon } from '../../rules/orders/line-amounts.ts';
 import { listLineAddons } from '../orders/addons.ts';
 import { getOrderItemEditVersion } from '../orders/audit.ts';
 import { lineTaxColumns, loadProductForTax, recalcItemTaxFromSavedSnapshot } from '../orders/line-taxes.ts';

@@ -2,7 +2,7 @@
 import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { isUnreleasedOrderRow } from '../../rules/item-statuses.ts';
+import { isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
 import { parseRecipeSnapshot } from '../../rules/stock/recipe-snapshot.ts';
 import { moveOrderItemAddonStock, orderItemAddonStockLines } from '../orders/addons.ts';
 import { adjustProductStock, orderItemInventoryTarget } from '../stock/inventory.ts';

@@ -1,8 +1,8 @@
 /** What stands in the way of closing an order by hand, and the approval that overrides it. */
 import type { OrderRow } from '../../db/rows/sales.ts';
+import type { PermissionId } from '../../rules/access/permissions.ts';
 import { isOneOf } from '../../rules/fields.ts';
 import { toMajor } from '../../rules/money.ts';
-import type { PermissionId } from '../../rules/permissions.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { checkKitchenDeliveryStatus } from '../billing/kitchen-gate.ts';
 import { evaluateOrderStatusPaymentBlock, type PaymentEvaluation } from '../floor/payment-evaluation.ts';

@@ -3,7 +3,7 @@ import { withTxn } from '../../db/connection.ts';
 import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { serializeAppliedCharges } from '../../rules/charges/breakdown.ts';
-import { hasEnded } from '../../rules/item-statuses.ts';
+import { hasEnded } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';

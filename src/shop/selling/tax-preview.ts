@@ -7,7 +7,6 @@ import type { ProductRow } from '../../db/rows/catalog.ts';
 import { sql } from '../../db/sql.ts';
 import { log } from '../../platform/log.ts';
 import { VALID_CHARGE_ORDER_TYPES } from '../../rules/charges/definitions.ts';
-import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
 import {
   type Fields,
   fieldsOf,
@@ -19,10 +18,11 @@ import {
   toText,
   trimmedText,
 } from '../../rules/fields.ts';
-import { giftUnitValue, lineGrossAmount, normalizeOverridePrice } from '../../rules/line-amounts.ts';
 import { sumOf } from '../../rules/lists.ts';
 import { type Major, toMinor } from '../../rules/money.ts';
+import { giftUnitValue, lineGrossAmount, normalizeOverridePrice } from '../../rules/orders/line-amounts.ts';
 import { Refusal } from '../../rules/refusal.ts';
+import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/regional/currencies.ts';
 import { PlainDecimal, plainSum, roundByShift, roundPlaces } from '../../rules/tax/decimals.ts';
 import {
   type DocumentTaxes,

@@ -1,12 +1,12 @@
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue, settingOr } from '../../db/settings/settings-store.ts';
 import {
   type ChargeDefinition,
   CUSTOM_CHARGES_SETTING_KEY,
   normalizeChargeDefinitions,
   parseStoredChargeDefinitions,
 } from '../../rules/charges/definitions.ts';
-import { getCurrencyFractionDigits } from '../../rules/currencies.ts';
-import { saveSettings, settingOr } from './values.ts';
+import { getCurrencyFractionDigits } from '../../rules/regional/currencies.ts';
+import { saveSettings } from './values.ts';
 
 function currencyDecimals(): number {
   return getCurrencyFractionDigits(settingOr('currency', 'USD'));

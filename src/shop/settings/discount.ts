@@ -1,8 +1,8 @@
-import { settingText } from '../../db/settings-store.ts';
+import { isSettingTrueOrOne, settingOr, settingText } from '../../db/settings/settings-store.ts';
 import { type Fields, isList, isOneOf, toNumber } from '../../rules/fields.ts';
 import type { Major } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
-import { asSent, isSettingTrueOrOne, saveSettings, settingOr } from './values.ts';
+import { asSent, saveSettings } from './values.ts';
 
 const DISCOUNT_MODES = ['percentage', 'flat', 'both', 'none'];
 const MAX_DISCOUNT_QUICK_PERCENTAGES = 6;

@@ -1,8 +1,8 @@
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue, isSettingTrueOrOne, settingOr } from '../../db/settings/settings-store.ts';
 import { type Fields, isList, parseJson, toText } from '../../rules/fields.ts';
 import type { Major } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
-import { isSettingTrueOrOne, saveSettings, settingOr } from './values.ts';
+import { saveSettings } from './values.ts';
 
 const WELCOME_BONUS_SETTING_KEY = 'loyalty_welcome_bonus';
 const MAX_WELCOME_BONUS = 1_000_000;

@@ -1,9 +1,9 @@
 import { withTxn } from '../../db/connection.ts';
-import { getSettingValue, settingText, upsertSettings } from '../../db/settings-store.ts';
-import { invoiceNumberIncludesPeriod, orderNumberIncludesDate } from '../../rules/document-numbers.ts';
+import { getSettingValue, isSettingNotFalse, settingText, upsertSettings } from '../../db/settings/settings-store.ts';
 import { type Fields, isOneOf } from '../../rules/fields.ts';
+import { invoiceNumberIncludesPeriod, orderNumberIncludesDate } from '../../rules/orders/document-numbers.ts';
 import { refuse } from '../../rules/refusal.ts';
-import { asSent, boolFlag, isSettingNotFalse } from './values.ts';
+import { asSent, boolFlag } from './values.ts';
 
 const INVOICE_RESET_PERIODS = ['never', 'daily', 'monthly', 'financial_year'] as const;
 export type InvoiceResetPeriod = (typeof INVOICE_RESET_PERIODS)[number];

@@ -1,4 +1,4 @@
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { type Fields, isOneOf, isRecord, ownValue } from '../../rules/fields.ts';
 import { isPosCategorySort, isPosItemSort, type PosCategorySort, type PosItemSort } from '../../rules/pos-sort.ts';
 import { refuse } from '../../rules/refusal.ts';

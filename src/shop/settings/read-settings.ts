@@ -1,3 +1,4 @@
+import { listStoredSettings } from '../../db/settings/settings-store.ts';
 import { sql } from '../../db/sql.ts';
 import { ownValue } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
@@ -28,9 +29,8 @@ export function isMaskedSecret(value: unknown): boolean {
 
 /** Every stored setting that a screen may see, with the secrets masked. It brings the logo with it. */
 export function listPublicSettings(): Record<string, string | null> {
-  const rows = sql<Omit<Setting, 'updated_at'>>('SELECT key, value FROM settings').all();
   return Object.fromEntries(
-    rows
+    listStoredSettings()
       .filter(({ key }) => !isPrivateIntegrationSettingKey(key))
       .map(({ key, value }) => [key, maskSetting(key, value)]),
   );

@@ -1,15 +1,15 @@
-import { getSettingValue } from '../../db/settings-store.ts';
-import { localeOfCountry } from '../../rules/countries.ts';
-import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/currencies.ts';
-import { getCurrencySymbol } from '../../rules/currency-symbols.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { trimmedText } from '../../rules/fields.ts';
-import { isLocalePreferenceSupported, type LocalePreferenceKey } from '../../rules/locale-preferences.ts';
 import { Refusal } from '../../rules/refusal.ts';
+import { localeOfCountry } from '../../rules/regional/countries.ts';
+import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/regional/currencies.ts';
+import { getCurrencySymbol } from '../../rules/regional/currency-symbols.ts';
+import { isLocalePreferenceSupported, type LocalePreferenceKey } from '../../rules/regional/locale-preferences.ts';
 import {
   type RegionalSnapshot,
   resolveRegionalSnapshot,
   resolveTenantCurrency,
-} from '../../rules/regional-snapshot.ts';
+} from '../../rules/regional/regional-snapshot.ts';
 
 /** The store's snapshot as the settings stand now. Refuses with 409 until setup has stored a country. */
 export function getRegionalSnapshot(): RegionalSnapshot {

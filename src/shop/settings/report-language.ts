@@ -1,4 +1,4 @@
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import type { PrintLanguage } from '../../print/labels/catalogue.ts';
 import { resolveReceiptLanguages } from '../../print/labels/language-policy.ts';
 import { parseStoredLanguagePolicy, Z_REPORT_LANGUAGE_POLICY_KEY } from '../../print/labels/language-settings.ts';

@@ -1,4 +1,4 @@
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { host } from '../../platform/host.ts';
 
 const ENCRYPTED_PREFIX = 'enc:';

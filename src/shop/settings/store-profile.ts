@@ -1,18 +1,25 @@
-import { getSettingValue, settingText } from '../../db/settings-store.ts';
+import {
+  getSettingValue,
+  isSettingNotFalse,
+  isSettingTrue,
+  isSettingTrueOrOne,
+  settingOr,
+  settingText,
+} from '../../db/settings/settings-store.ts';
 import { MAX_LOGO_RASTER_JSON_LENGTH, parseReceiptLogoData } from '../../print/raster/logo.ts';
 import { normalizeBusinessDayStartTime } from '../../rules/business-date.ts';
-import { getCountryByCode } from '../../rules/countries.ts';
-import type { TaxIdFormat } from '../../rules/country-table.ts';
-import { canonicalCurrencyCode } from '../../rules/currencies.ts';
+import { normalizeOptionalPhone } from '../../rules/customers/phones.ts';
 import { type Fields, trimmedText } from '../../rules/fields.ts';
+import { refuse } from '../../rules/refusal.ts';
+import { getCountryByCode } from '../../rules/regional/countries.ts';
+import type { TaxIdFormat } from '../../rules/regional/country-table.ts';
+import { canonicalCurrencyCode } from '../../rules/regional/currencies.ts';
 import {
   LOCALE_PREFERENCE_KEYS,
   type LocalePreferenceKey,
   resolveStoredLocalePreference,
-} from '../../rules/locale-preferences.ts';
-import { normalizeOptionalPhone } from '../../rules/phones.ts';
-import { refuse } from '../../rules/refusal.ts';
-import { isValidTimeZone } from '../../rules/time-zones.ts';
+} from '../../rules/regional/locale-preferences.ts';
+import { isValidTimeZone } from '../../rules/regional/time-zones.ts';
 import { emit } from '../events.ts';
 import { BILL_CONTENT_KEYS } from './keys.ts';
 import {
@@ -22,15 +29,7 @@ import {
   getStoredCountry,
   readLocalePreference,
 } from './regional.ts';
-import {
-  asSent,
-  boolFlag,
-  isSettingNotFalse,
-  isSettingTrue,
-  isSettingTrueOrOne,
-  saveSettings,
-  settingOr,
-} from './values.ts';
+import { asSent, boolFlag, saveSettings } from './values.ts';
 
 /** What the profile needs of the tax area, which lies above this one. */
 export interface TaxIdRules {

@@ -1,5 +1,5 @@
 /** The store's limits on free text. Text that is too long is refused, never cut. */
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { Refusal } from '../../rules/refusal.ts';
 
 const DEFAULT_MAX_ORDER_NOTES_LENGTH = 200;

@@ -1,5 +1,5 @@
 import { withTxn } from '../../db/connection.ts';
-import { getSettingValue, upsertSettings } from '../../db/settings-store.ts';
+import { upsertSettings } from '../../db/settings/settings-store.ts';
 import type { Fields } from '../../rules/fields.ts';
 
 /** Writes all the entries or none. An undefined entry leaves its setting as it is. */
@@ -17,25 +17,4 @@ export function boolFlag(value: unknown): 'true' | 'false' | undefined {
   if (value === undefined) return undefined;
   const on = typeof value === 'string' ? ['1', 'true', 'yes', 'on'].includes(value.toLowerCase()) : Boolean(value);
   return on ? 'true' : 'false';
-}
-
-/** The stored text, or the fallback when the setting is missing or empty. */
-export function settingOr(key: string, fallback: string): string {
-  return getSettingValue(key) || fallback;
-}
-
-/** For a switch that is off until it has been turned on. */
-export function isSettingTrue(key: string): boolean {
-  return getSettingValue(key) === 'true';
-}
-
-/** For a switch that is on until it has been turned off. */
-export function isSettingNotFalse(key: string): boolean {
-  return getSettingValue(key) !== 'false';
-}
-
-/** For the older switches, which some installations hold as "1". */
-export function isSettingTrueOrOne(key: string): boolean {
-  const value = getSettingValue(key);
-  return value === 'true' || value === '1';
 }

@@ -1,4 +1,5 @@
 import { sql, sqlValue } from '../../db/sql.ts';
+import { unlessUnreadable } from '../../rules/errors.ts';
 import { fieldsOf, parseJson } from '../../rules/fields.ts';
 
 const MARKER_KEY = 'currency_reset_pending';
@@ -28,9 +29,5 @@ export function clearPendingCurrencyReset(): void {
 
 /** Most databases do not even have the table. */
 function readMarker(): unknown {
-  try {
-    return sqlValue('SELECT value FROM _mirel_meta WHERE key = ?').get(MARKER_KEY);
-  } catch {
-    return undefined;
-  }
+  return unlessUnreadable(() => sqlValue('SELECT value FROM _mirel_meta WHERE key = ?').get(MARKER_KEY));
 }

@@ -1,9 +1,15 @@
-import { type CountryProfile, getCountryByCode } from '../../rules/countries.ts';
-import { isMasterPinFormat, isStaffPin, isValidEmail, normalizeEmail, pinText } from '../../rules/credentials.ts';
-import { normalizeSupportedCurrencyCode } from '../../rules/currencies.ts';
+import {
+  isMasterPinFormat,
+  isStaffPin,
+  isValidEmail,
+  normalizeEmail,
+  pinText,
+} from '../../rules/access/credentials.ts';
 import { type Fields, isOneOf, toText } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
-import { isValidTimeZone } from '../../rules/time-zones.ts';
+import { type CountryProfile, getCountryByCode } from '../../rules/regional/countries.ts';
+import { normalizeSupportedCurrencyCode } from '../../rules/regional/currencies.ts';
+import { isValidTimeZone } from '../../rules/regional/time-zones.ts';
 import { isMasterPinAvailable } from '../identity/master-pin.ts';
 import { readNewPassword } from '../identity/password-change.ts';
 import { readBusinessPhone } from '../settings/store-profile.ts';

@@ -1,4 +1,4 @@
-import { getSettingValue } from '../../db/settings-store.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
 import { DEFAULT_CLOUD_SERVER_URL } from '../../platform/maker-services.ts';
 import { parseProductAnalyticsLevel } from '../../rules/analytics/levels.ts';
 import type { Fields } from '../../rules/fields.ts';

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { getCurrentSchemaVersion, withTxn } from '../../db/connection.ts';
 import type { UserRow } from '../../db/rows/staff.ts';
-import { getSettingValue, upsertSettings } from '../../db/settings-store.ts';
+import { getSettingValue, upsertSettings } from '../../db/settings/settings-store.ts';
 import { insertRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
+import { INITIAL_ADMIN_ROLE } from '../../rules/access/roles.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
-import { INITIAL_ADMIN_ROLE } from '../../rules/roles.ts';
 import { emit } from '../events.ts';
 import { getUserCount, hashCredential } from '../identity/accounts.ts';
 import { isEmailRecoveryUsable } from '../identity/email-recovery.ts';

@@ -1,6 +1,6 @@
-import { getSettingValue } from '../../db/settings-store.ts';
-import { getCurrencyFractionDigits } from '../../rules/currencies.ts';
-import { RegionalNotConfiguredError } from '../../rules/regional-snapshot.ts';
+import { getSettingValue } from '../../db/settings/settings-store.ts';
+import { getCurrencyFractionDigits } from '../../rules/regional/currencies.ts';
+import { RegionalNotConfiguredError } from '../../rules/regional/regional-snapshot.ts';
 import { getTenantCurrency } from '../settings/regional.ts';
 
 /** The decimals to which costs are rounded. Unlike prices, costs can be entered before the store has a country. */

@@ -1,8 +1,8 @@
 import type { InventoryMovementRow } from '../../db/rows/stock.ts';
 import { insertRow, sql, sqlValue } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
+import { roundToPlaces } from '../../rules/rounding.ts';
 import { INVENTORY_QUANTITY_PRECISION, INVENTORY_QUANTITY_TOLERANCE, movePool } from '../../rules/stock/pools.ts';
-import { roundToPlaces } from '../../rules/stock/units.ts';
 import { InventoryServiceError } from './errors.ts';
 
 const MAX_REASON_LENGTH = 500;

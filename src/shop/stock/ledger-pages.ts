@@ -1,5 +1,5 @@
 import { type SqlValue, sql, sqlValue } from '../../db/sql.ts';
-import { type Fields, toNumber } from '../../rules/fields.ts';
+import { type Fields, isPositiveInteger, toNumber } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
 
 const DEFAULT_PER_PAGE = 50;
@@ -54,7 +54,7 @@ export function readPaging({ before_id, per_page }: Fields, refusalFields?: Fiel
   const perPage = readPageSize(per_page, DEFAULT_PER_PAGE, MAX_PER_PAGE);
   if (before_id === undefined) return { perPage };
   const beforeId = typeof before_id === 'string' && /^\d+$/.test(before_id) ? Number(before_id) : 0;
-  if (Number.isSafeInteger(beforeId) && beforeId > 0) return { beforeId, perPage };
+  if (isPositiveInteger(beforeId)) return { beforeId, perPage };
   throw new Refusal(400, 'before_id must be a positive integer', refusalFields);
 }
 

@@ -1,7 +1,8 @@
 import { type Fields, isSafeInteger } from '../../rules/fields.ts';
 import type { Minor } from '../../rules/money.ts';
+import { roundToPlaces } from '../../rules/rounding.ts';
 import type { PurchasingFields } from '../../rules/stock/purchasing-fields.ts';
-import { enteredNumber, roundToPlaces } from '../../rules/stock/units.ts';
+import { enteredNumber } from '../../rules/stock/units.ts';
 import { PurchasingServiceError } from './errors.ts';
 import { getSupplier, notAString, readOptionalText } from './suppliers.ts';
 

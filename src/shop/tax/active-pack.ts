@@ -1,6 +1,7 @@
 /** Finds the pack that a sale is taxed under. */
 import type { CountryPackRow, CountryPackVersionRow } from '../../db/rows/tax.ts';
 import { one, sql, sqlValue } from '../../db/sql.ts';
+import { unlessUnreadable } from '../../rules/errors.ts';
 import { parseJson, trimmedText } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { hasPackStructure } from '../../rules/tax/checklist.ts';
@@ -35,17 +36,9 @@ export function definitionOf(version: CountryPackVersionRow): TaxPack {
   return pack;
 }
 
-/** A shop must be able to sell even when its tax tables cannot be read. */
-export function unlessUnreadable<T>(read: () => T): T | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
-}
-
 /** The country's own active pack, else the one for all countries, else the built-in one. */
 export function getActiveCountryPack(country: string): TaxPack {
+  // A shop must be able to sell even when its tax tables cannot be read.
   const text = unlessUnreadable(() => sqlValue<string>(`SELECT v.pack_json ${IN_FORCE}`).get(country));
   return readStoredPack(text) ?? getBundledCountryPack(country);
 }

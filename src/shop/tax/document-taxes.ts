@@ -1,6 +1,7 @@
 /** Taxes a sale under the store's pack and the merchant's overrides. Amounts are in major units. */
 import type { TaxOverrideRow } from '../../db/rows/tax.ts';
 import { JSON_LIST, sql } from '../../db/sql.ts';
+import { unlessUnreadable } from '../../rules/errors.ts';
 import { fieldsOf, isOneOf, parseJson } from '../../rules/fields.ts';
 import {
   type ChargeTaxContext,
@@ -18,7 +19,7 @@ import {
 } from '../../rules/tax/document.ts';
 import { CHARGE_KINDS, type ChargeKind, type TaxPack } from '../../rules/tax/pack.ts';
 import type { ChargeTaxes } from '../../rules/tax/records.ts';
-import { getActiveCountryPack, unlessUnreadable } from './active-pack.ts';
+import { getActiveCountryPack } from './active-pack.ts';
 import { areTaxesEnabled } from './tax-settings.ts';
 
 type OverrideValueRow = Pick<TaxOverrideRow, 'id' | 'entity_type' | 'entity_id' | 'value_json'>;

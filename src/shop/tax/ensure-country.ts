@@ -1,7 +1,7 @@
 /** Turns taxes on with the pack of one country, which the register picks and, if need be, downloads itself. */
 import { withTxn } from '../../db/connection.ts';
 import type { CountryPackVersionRow } from '../../db/rows/tax.ts';
-import { upsertSettings } from '../../db/settings-store.ts';
+import { upsertSettings } from '../../db/settings/settings-store.ts';
 import { sql } from '../../db/sql.ts';
 import { toText } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';

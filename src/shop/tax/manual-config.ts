@@ -1,7 +1,7 @@
 /** Saves the store's own description of its taxes as a new version of its manual pack, and puts that in force. */
 import { withTxn } from '../../db/connection.ts';
 import type { CountryPackVersionRow } from '../../db/rows/tax.ts';
-import { upsertSettings } from '../../db/settings-store.ts';
+import { settingOr, upsertSettings } from '../../db/settings/settings-store.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { sha256Hex } from '../../platform/digest.ts';
 import type { Fields } from '../../rules/fields.ts';
@@ -9,7 +9,6 @@ import { Refusal } from '../../rules/refusal.ts';
 import { buildManualPack, manualPackId } from '../../rules/tax/manual-pack.ts';
 import { LOCAL_PUBLISHER, type TaxPack } from '../../rules/tax/pack.ts';
 import { getStoredCountry } from '../settings/regional.ts';
-import { settingOr } from '../settings/values.ts';
 import { activateInstalledPack } from './activation.ts';
 import { readStoredPack } from './active-pack.ts';
 import { categoriseUncategorised, replaceUnknownCategories } from './catalog-defaults.ts';

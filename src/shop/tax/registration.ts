@@ -1,7 +1,9 @@
 /** The form that the store's tax registration number must have. */
-import { getCountryByCode } from '../../rules/countries.ts';
+
+import { unlessUnreadable } from '../../rules/errors.ts';
+import { getCountryByCode } from '../../rules/regional/countries.ts';
 import { LOCAL_PUBLISHER, type RegistrationNumberFormat } from '../../rules/tax/pack.ts';
-import { getActiveCountryPack, unlessUnreadable } from './active-pack.ts';
+import { getActiveCountryPack } from './active-pack.ts';
 import { areTaxesEnabled } from './tax-settings.ts';
 
 /** Bounds the work of a badly written pattern. */

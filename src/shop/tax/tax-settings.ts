@@ -1,8 +1,9 @@
 /** The store's tax settings, and the categories that the catalog screens offer. */
+
+import { isSettingTrue, settingOr } from '../../db/settings/settings-store.ts';
 import { hasConfiguredTaxCategories, previewCategoryRate } from '../../rules/tax/categories.ts';
 import type { TenantTaxContext } from '../../rules/tax/document.ts';
 import { getStoredCountry, getTenantCurrency } from '../settings/regional.ts';
-import { isSettingTrue, settingOr } from '../settings/values.ts';
 import { getActiveCountryPack } from './active-pack.ts';
 
 export function areTaxesEnabled(): boolean {

@@ -1,12 +1,12 @@
-import { getCurrencyFractionDigits } from '../../rules/currencies.ts';
+import { settingOr } from '../../db/settings/settings-store.ts';
 import { type Fields, isOneOf, toText } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
+import { getCurrencyFractionDigits } from '../../rules/regional/currencies.ts';
 import { fixedText, TaxDecimal, taxSum } from '../../rules/tax/decimals.ts';
 import { TaxEngine } from '../../rules/tax/engine.ts';
 import { TAX_BEHAVIORS } from '../../rules/tax/pack.ts';
 import { applyPayableRounding } from '../../rules/tax/payable.ts';
 import { getStoredCountry } from '../settings/regional.ts';
-import { settingOr } from '../settings/values.ts';
 import { activePackForCountry } from './active-pack.ts';
 import { getBusinessType } from './tax-settings.ts';
 

@@ -13,7 +13,7 @@ import { changeOrderStatus } from '../../../shop/selling/order-status.ts';
 import { convertToTakeaway } from '../../../shop/selling/takeaway.ts';
 import { clientAddress } from '../../http/client-address.ts';
 import type { FailurePolicy } from '../../http/failures.ts';
-import { type ApiRequest, bodyOf, idempotencyKeyOf, param, userOf } from '../../http/request.ts';
+import { type ApiRequest, bodyOf, idempotencyKeyOf, idOf, param, userIdOf } from '../../http/request.ts';
 import { failing, type Handler } from '../../http/router.ts';
 
 const DISCOUNT_FAILURES: FailurePolicy = {
@@ -28,34 +28,34 @@ const DISCOUNT_FAILURES: FailurePolicy = {
   structured: true,
 };
 
-export const patchStatus: Handler = (req) => changeOrderStatus(param(req, 'id'), bodyOf(req), requesterOf(req));
+export const patchStatus: Handler = (req) => changeOrderStatus(idOf(req), bodyOf(req), requesterOf(req));
 
-export const patchCustomer: Handler = (req) => changeOrderCustomer(param(req, 'id'), bodyOf(req), userOf(req).userId);
+export const patchCustomer: Handler = (req) => changeOrderCustomer(idOf(req), bodyOf(req), userIdOf(req));
 
-export const patchToTakeaway: Handler = (req) => convertToTakeaway(param(req, 'id'), userOf(req).userId);
+export const patchToTakeaway: Handler = (req) => convertToTakeaway(idOf(req), userIdOf(req));
 
 export const handleOrderDiscount = failing(DISCOUNT_FAILURES, (req) =>
-  setOrderDiscount(param(req, 'id'), bodyOf(req), requesterOf(req)),
+  setOrderDiscount(idOf(req), bodyOf(req), requesterOf(req)),
 );
 
 export const handleItemDiscount: Handler = (req) => setLineDiscount(lineOf(req), bodyOf(req), requesterOf(req));
 
-export const postStampReward: Handler = (req) => giveStampGift(lineOf(req), userOf(req).userId);
+export const postStampReward: Handler = (req) => giveStampGift(lineOf(req), userIdOf(req));
 
-export const deleteStampReward: Handler = (req) => takeBackStampGift(lineOf(req), userOf(req).userId);
+export const deleteStampReward: Handler = (req) => takeBackStampGift(lineOf(req), userIdOf(req));
 
-export const patchItemPrice: Handler = (req) => overrideLinePrice(lineOf(req), bodyOf(req), userOf(req).userId);
+export const patchItemPrice: Handler = (req) => overrideLinePrice(lineOf(req), bodyOf(req), userIdOf(req));
 
 export const patchItemCancel = failing({ logAs: '[Orders] Cancel item error:' }, (req) =>
   cancelLine(lineOf(req, 'orderId'), bodyOf(req), requesterOf(req)),
 );
 
 export const patchItemEdit = failing({ logAs: '[Orders] Edit item error:' }, (req) =>
-  editLine(lineOf(req, 'orderId'), bodyOf(req), userOf(req).userId, idempotencyKeyOf(req)),
+  editLine(lineOf(req, 'orderId'), bodyOf(req), userIdOf(req), idempotencyKeyOf(req)),
 );
 
 export const patchItemRestore = failing({ logAs: '[Orders] Restore item error:' }, (req) =>
-  restoreLine(lineOf(req, 'orderId'), userOf(req).userId),
+  restoreLine(lineOf(req, 'orderId'), userIdOf(req)),
 );
 
 function lineOf(req: ApiRequest, orderParam = 'id'): LinePath {
@@ -63,5 +63,5 @@ function lineOf(req: ApiRequest, orderParam = 'id'): LinePath {
 }
 
 function requesterOf(req: ApiRequest): Requester {
-  return { userId: userOf(req).userId, address: clientAddress(req) };
+  return { userId: userIdOf(req), address: clientAddress(req) };
 }

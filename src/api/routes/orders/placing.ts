@@ -8,7 +8,7 @@ import { placeOrder } from '../../../shop/selling/place-order.ts';
 import { InventoryServiceError } from '../../../shop/stock/errors.ts';
 import { created } from '../../http/answer.ts';
 import type { FailurePolicy } from '../../http/failures.ts';
-import { bodyOf, idempotencyKeyOf, param, userOf } from '../../http/request.ts';
+import { bodyOf, idempotencyKeyOf, idOf, userIdOf } from '../../http/request.ts';
 import { failing } from '../../http/router.ts';
 
 const QUANTITY_INVALID = 'quantity_invalid';
@@ -34,12 +34,12 @@ const APPEND_FAILURES: FailurePolicy = {
 };
 
 export const postOrder = failing(CREATION_FAILURES, async (req) => {
-  const { isNew, answer } = await placeOrder(bodyOf(req), userOf(req).userId, idempotencyKeyOf(req));
+  const { isNew, answer } = await placeOrder(bodyOf(req), userIdOf(req), idempotencyKeyOf(req));
   return isNew ? created(answer) : answer;
 });
 
 export const postOrderItems = failing(APPEND_FAILURES, (req) =>
-  addOrderItems(param(req, 'id'), bodyOf(req), userOf(req).userId, idempotencyKeyOf(req)),
+  addOrderItems(idOf(req), bodyOf(req), userIdOf(req), idempotencyKeyOf(req)),
 );
 
 function creationRefusalPoint(refusal: Refusal): CapturePoint | undefined {

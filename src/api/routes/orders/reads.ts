@@ -1,16 +1,16 @@
-import { isList } from '../../../rules/fields.ts';
+import { isList, textOrUndefined } from '../../../rules/fields.ts';
 import { hydrateOrder } from '../../../shop/orders/hydration.ts';
 import { listOrders } from '../../../shop/orders/order-list.ts';
 import type { ListQuery } from '../../../shop/orders/paging.ts';
 import { listAwaitingPayment, listScheduledOrders } from '../../../shop/orders/queues.ts';
 import { requireOrder } from '../../../shop/orders/records.ts';
 import { lookUpTicket } from '../../../shop/orders/tickets.ts';
-import { type ApiRequest, param } from '../../http/request.ts';
+import { type ApiRequest, idOf, param } from '../../http/request.ts';
 import { failing, type Handler } from '../../http/router.ts';
 
 export const getOrders: Handler = (req) => listOrders(firstValues(req), req.query.board_status);
 
-export const getOrder: Handler = (req) => ({ order: hydrateOrder(requireOrder(param(req, 'id'))) });
+export const getOrder: Handler = (req) => ({ order: hydrateOrder(requireOrder(idOf(req))) });
 
 export const getScheduledOrders = failing({ message: 'Failed to load scheduled orders' }, (req) =>
   listScheduledOrders(firstValues(req)),
@@ -28,7 +28,7 @@ export const getTicket = failing({ message: 'Failed to lookup ticket', logAs: '[
 function firstValues(req: ApiRequest): ListQuery {
   const entries = Object.entries(req.query).map(([name, value]) => {
     const first = isList(value) ? value[0] : value;
-    return [name, typeof first === 'string' ? first : undefined];
+    return [name, textOrUndefined(first)];
   });
   return Object.fromEntries(entries);
 }

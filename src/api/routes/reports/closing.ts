@@ -1,6 +1,6 @@
 /** The reports on the drawer and its closes: X and Z, shifts, reconciliation, the day's stock and money, exports. */
 
-import { currentBusinessDate } from '../../../db/business-day.ts';
+import { currentBusinessDate } from '../../../db/settings/business-day.ts';
 import { now } from '../../../db/timestamps.ts';
 import { isOneOf } from '../../../rules/fields.ts';
 import { refuse } from '../../../rules/refusal.ts';
@@ -33,7 +33,7 @@ import { moneyPeriod, readMoneyPeriod } from '../../../shop/reports/money-period
 import { fromToRange, reportDate, strictDate } from '../../../shop/reports/report-dates.ts';
 import { requirePermission } from '../../http/permission-guards.ts';
 import { plainFailures } from '../../http/plain-failures.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, userIdOf } from '../../http/request.ts';
 import { failing, type Handler, router } from '../../http/router.ts';
 import { sendReport } from './delivery.ts';
 import { canViewDayProfit, canViewFinancials, reportFile, reportLanguageParam, viewReports } from './frame.ts';
@@ -60,7 +60,7 @@ export const closingReportRoutes = router([
 ]);
 
 const dateOf = (req: ApiRequest) => reportDate(req.query.date, currentBusinessDate());
-const shiftCloseIdOf = (req: ApiRequest) => readClosureId(param(req, 'id'), 'Invalid shift close id');
+const shiftCloseIdOf = (req: ApiRequest) => readClosureId(idOf(req), 'Invalid shift close id');
 
 function exportXReport(req: ApiRequest) {
   const date = dateOf(req);
@@ -85,7 +85,7 @@ async function download(req: ApiRequest, readReport: () => CashCloseExportReport
 }
 
 async function sendZReport(req: ApiRequest) {
-  const sent = await sendReport(req, { ...readZReportMessage(param(req, 'id'), bodyOf(req)), kind: 'z_report' });
+  const sent = await sendReport(req, { ...readZReportMessage(idOf(req), bodyOf(req)), kind: 'z_report' });
   return sent ? { success: true, messageId: sent.messageId } : { fallback: true, reason: 'not_connected' };
 }
 
@@ -115,7 +115,7 @@ function getMoneyDay(req: ApiRequest) {
   const date = dateOf(req);
   const [periodStart, periodEnd] = businessDayWindow(date);
   const withProfit = canViewDayProfit(req);
-  const withExpenses = hasPermission(userOf(req).userId, 'expenses.view');
+  const withExpenses = hasPermission(userIdOf(req), 'expenses.view');
   return moneyDay({ date, periodStart, periodEnd, withProfit, withPayroll: withProfit, withExpenses, asOf: now() });
 }
 

@@ -1,8 +1,9 @@
 /** Sends a report's text on WhatsApp and answers with what came of it. */
 import type { WhatsappMessageRow } from '../../../db/rows/outboxes.ts';
-import { seam } from '../../../platform/seam.ts';
+import { waitForMessageAck } from '../../../links/whatsapp/follow-up.ts';
+import { sendMessage } from '../../../links/whatsapp/send.ts';
 import { refuse } from '../../../rules/refusal.ts';
-import { type ApiRequest, userOf } from '../../http/request.ts';
+import { type ApiRequest, userIdOf } from '../../http/request.ts';
 import { getHttpRequestSignal } from '../../http/request-tracking.ts';
 
 const ACK_TIMEOUT_MS = 1500;
@@ -13,19 +14,10 @@ interface ReportMessage {
   readonly kind: Extract<WhatsappMessageRow['kind'], 'z_report' | 'daily_sales_report'>;
 }
 
-interface Messenger {
-  sendMessage(
-    request: ReportMessage & { billId: null; customerId: null; userId: string; signal?: AbortSignal },
-  ): Promise<{ ok: true; messageId?: number } | { ok: false; error: string; reason: string }>;
-  waitForMessageAck(messageId: number, timeoutMs: number, signal?: AbortSignal): Promise<'sent' | 'submitted'>;
-}
-
-export const reportMessenger = seam<Messenger>('the WhatsApp send path');
-
 /** Null when WhatsApp is not connected. Any other refusal of the send path is thrown. */
-export async function sendReport(req: ApiRequest, message: ReportMessage): Promise<{ messageId?: number } | null> {
-  const sender = { userId: userOf(req).userId, signal: getHttpRequestSignal(req) };
-  const result = await reportMessenger.get().sendMessage({ ...message, billId: null, customerId: null, ...sender });
+export async function sendReport(req: ApiRequest, message: ReportMessage): Promise<{ messageId: number } | null> {
+  const sender = { userId: userIdOf(req), signal: getHttpRequestSignal(req) };
+  const result = await sendMessage({ ...message, ...sender });
   if (result.ok) return result;
   const { error, reason } = result;
   if (reason === 'not_connected') return null;
@@ -38,8 +30,6 @@ export async function deliverReport(req: ApiRequest, message: ReportMessage) {
   const sent = await sendReport(req, message);
   if (!sent) return { fallback: true, reason: 'not_connected', body };
   const { messageId } = sent;
-  const deliveryStatus = messageId
-    ? await reportMessenger.get().waitForMessageAck(messageId, ACK_TIMEOUT_MS, getHttpRequestSignal(req))
-    : 'submitted';
+  const deliveryStatus = await waitForMessageAck(messageId, ACK_TIMEOUT_MS, getHttpRequestSignal(req));
   return { success: true, deliveryStatus, messageId, body };
 }

@@ -2,7 +2,7 @@
 import { hasAnyPermission, hasPermission } from '../../../shop/identity/authorization.ts';
 import { type Answer, attachment } from '../../http/answer.ts';
 import { requirePermission } from '../../http/permission-guards.ts';
-import { type ApiRequest, queryText, userOf } from '../../http/request.ts';
+import { type ApiRequest, queryText, userIdOf } from '../../http/request.ts';
 
 const CONTENT_TYPES = {
   xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
@@ -13,12 +13,12 @@ const CONTENT_TYPES = {
 export const viewReports = requirePermission('reports.view');
 
 export function canViewFinancials(req: ApiRequest): boolean {
-  return hasPermission(userOf(req).userId, 'reports.financial.view');
+  return hasPermission(userIdOf(req), 'reports.financial.view');
 }
 
 /** Whoever closes the day sees the profit that the close freezes. */
 export function canViewDayProfit(req: ApiRequest): boolean {
-  return hasAnyPermission(userOf(req).userId, ['reports.financial.view', 'cash.day-close']);
+  return hasAnyPermission(userIdOf(req), ['reports.financial.view', 'cash.day-close']);
 }
 
 /** The `lang` of the query as it was sent; none when it is blank. */

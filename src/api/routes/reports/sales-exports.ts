@@ -1,4 +1,4 @@
-import { currentBusinessDate } from '../../../db/business-day.ts';
+import { currentBusinessDate } from '../../../db/settings/business-day.ts';
 import { isOneOf, trimmedText } from '../../../rules/fields.ts';
 import { Refusal, refuse } from '../../../rules/refusal.ts';
 import {

@@ -11,9 +11,8 @@ import { stopAllCloudServices } from '../../../links/cloud/service.ts';
 import { isCloudAccountAvailable } from '../../../links/cloud/settings.ts';
 import { CLOUD_SERVICES_UNAVAILABLE, changeCloudSettings } from '../../../links/cloud/settings-change.ts';
 import { getCloudStatus } from '../../../links/cloud/status.ts';
-import { log } from '../../../platform/log.ts';
-import { Refusal, refuse } from '../../../rules/refusal.ts';
-import type { FailurePolicy } from '../../http/failures.ts';
+import { refuse } from '../../../rules/refusal.ts';
+import { answeredAs } from '../../http/answered-as.ts';
 import { requireMasterPin } from '../../http/master-pin-guard.ts';
 import { requirePermission } from '../../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, userOf } from '../../http/request.ts';
@@ -30,21 +29,6 @@ const requireAccount: Guard = (_req, _res, next) => {
   if (!isCloudAccountAvailable()) refuse(409, CLOUD_ACCOUNT_UNAVAILABLE_ERROR);
   next();
 };
-
-/** Answers whatever is not a refusal with one status and the route's own words. */
-export function answeredAs(
-  status: number,
-  words: string | ((error: unknown) => string),
-  logAs?: string,
-): FailurePolicy {
-  return {
-    translate(error) {
-      if (error instanceof Refusal) return undefined;
-      if (logAs) log.error(logAs, error);
-      return new Refusal(status, typeof words === 'string' ? words : words(error));
-    },
-  };
-}
 
 const putCloud = failing(answeredAs(400, 'Invalid cloud settings', '[API] Cloud settings update failed:'), (req) =>
   changeCloudSettings(bodyOf(req), userOf(req).role),

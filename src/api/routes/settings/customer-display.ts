@@ -9,7 +9,7 @@ import {
 } from '../../../shop/kitchen/customer-display/tokens.ts';
 import { created } from '../../http/answer.ts';
 import { requireAnyPermission, requirePermission } from '../../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, param, userOf } from '../../http/request.ts';
+import { type ApiRequest, bodyOf, idOf, userIdOf } from '../../http/request.ts';
 import { router } from '../../http/router.ts';
 import { settingsReadRateLimit as readLimit, settingsWriteRateLimit as writeLimit } from './limits.ts';
 
@@ -25,10 +25,10 @@ export const customerDisplaySettingsRoutes = router([
 ]);
 
 function postToken(req: ApiRequest) {
-  return created(createDisplayToken(bodyOf(req).label, userOf(req).userId));
+  return created(createDisplayToken(bodyOf(req).label, userIdOf(req)));
 }
 
 function deleteToken(req: ApiRequest) {
-  revokeDisplayToken(param(req, 'id'));
+  revokeDisplayToken(idOf(req));
   return { success: true };
 }

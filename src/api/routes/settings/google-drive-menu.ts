@@ -6,7 +6,7 @@ import { MAX_PDF_HTML_BYTES, renderHtmlToPdfBuffer } from '../../../printers/htm
 import { requireAnyPermission } from '../../http/permission-guards.ts';
 import { type ApiRequest, bodyOf } from '../../http/request.ts';
 import { router } from '../../http/router.ts';
-import { DRIVE_FAILURES } from './google-drive.ts';
+import { DRIVE_FAILURES, queued } from './google-drive.ts';
 
 /** Whoever keeps the menu may publish it, without any say over the backups. */
 const requireQrMenuPermission = requireAnyPermission('catalog.manage', 'google-drive.manage');
@@ -15,9 +15,9 @@ export const googleDriveMenuRoutes = router(
   [
     ['GET', '/google-drive/qr-menu', requireQrMenuPermission, getQrMenuStatus],
     ['PUT', '/google-drive/qr-menu/preferences', requireQrMenuPermission, putPreferences],
-    ['POST', '/google-drive/qr-menu/generate', requireQrMenuPermission, postGenerated],
-    ['POST', '/google-drive/qr-menu/upload', requireQrMenuPermission, postUploaded],
-    ['PUT', '/google-drive/qr-menu/sharing', requireQrMenuPermission, putSharing],
+    ['POST', '/google-drive/qr-menu/generate', requireQrMenuPermission, queued(postGenerated)],
+    ['POST', '/google-drive/qr-menu/upload', requireQrMenuPermission, queued(postUploaded)],
+    ['PUT', '/google-drive/qr-menu/sharing', requireQrMenuPermission, queued(putSharing)],
   ],
   { failures: DRIVE_FAILURES },
 );

@@ -34,18 +34,29 @@ export const DRIVE_FAILURES: FailurePolicy = {
   },
 };
 
+/**
+ * For a handler that waits in Drive's queue, perhaps behind an upload or a sign-in. Counted as using the database, it
+ * would hold up a backup or restore for that long, and every till with it. The replacement boundary guards it instead.
+ */
+export function queued<T>(handler: (req: ApiRequest) => T) {
+  return (req: ApiRequest) => {
+    req.leaveDatabaseAdmission?.();
+    return handler(req);
+  };
+}
+
 export const googleDriveRoutes = router(
   [
     ['GET', '/google-drive', manage, getStatus],
-    ['PUT', '/google-drive', manage, putPreferences],
-    ['GET', '/google-drive/destinations', manage, async () => ({ destinations: await listDestinations() })],
-    ['POST', '/google-drive/destinations', manage, () => createDestination().then(getStatus)],
-    ['POST', '/google-drive/connect', manage, postConnect],
-    ['POST', '/google-drive/disconnect', manage, () => disconnect().then(getStatus)],
+    ['PUT', '/google-drive', manage, queued(putPreferences)],
+    ['GET', '/google-drive/destinations', manage, queued(async () => ({ destinations: await listDestinations() }))],
+    ['POST', '/google-drive/destinations', manage, queued(() => createDestination().then(getStatus))],
+    ['POST', '/google-drive/connect', manage, queued(postConnect)],
+    ['POST', '/google-drive/disconnect', manage, queued(() => disconnect().then(getStatus))],
     ['POST', '/google-drive/backup-now', manage, postBackup],
     ['GET', '/google-drive/jobs/:jobId', manage, showJob],
     ['POST', '/google-drive/jobs/:jobId/cancel', manage, postCancel],
-    ['GET', '/google-drive/backups', manage, listBackups],
+    ['GET', '/google-drive/backups', manage, queued(listBackups)],
     ['POST', '/google-drive/restore', manage, requireMasterPin, postRestore],
   ],
   { failures: DRIVE_FAILURES },

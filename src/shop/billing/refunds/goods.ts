@@ -3,7 +3,7 @@ import type { BillItemRow } from '../../../db/rows/billing.ts';
 import type { OrderItemRow } from '../../../db/rows/sales.ts';
 import { insertRow, updateRow } from '../../../db/sql.ts';
 import { isFiniteNumber } from '../../../rules/fields.ts';
-import { isLiveLine } from '../../../rules/item-statuses.ts';
+import { isLiveLine } from '../../../rules/orders/item-statuses.ts';
 import { parseRecipeSnapshot } from '../../../rules/stock/recipe-snapshot.ts';
 import { moveOrderItemAddonStock, orderItemAddonStockLines } from '../../orders/addons.ts';
 import { reverseLine } from '../../orders/line-reversal.ts';

@@ -1,12 +1,14 @@
 /** Whether a refund may be given now, and for how much. Only reads. */
-import { requireTenantTimezone, tenantBusinessDayStartTime } from '../../../db/business-day.ts';
+
 import type { BillRow } from '../../../db/rows/billing.ts';
 import type { OrderItemRow, OrderRow } from '../../../db/rows/sales.ts';
+import { requireTenantTimezone, tenantBusinessDayStartTime } from '../../../db/settings/business-day.ts';
 import { one, sql, sqlValue } from '../../../db/sql.ts';
 import { parseDbTimestamp } from '../../../db/timestamps.ts';
 import { dayBoundsInTimezone, localDateInTimezone } from '../../../rules/business-date.ts';
-import { isUnreleasedOrderRow } from '../../../rules/item-statuses.ts';
+import { HOUR_MS } from '../../../rules/durations.ts';
 import { type Minor, toMinor } from '../../../rules/money.ts';
+import { isUnreleasedOrderRow } from '../../../rules/orders/item-statuses.ts';
 import { requireOpenSessionForCashTender } from '../../drawer/gate.ts';
 import { findOrder, listOrderItems } from '../../orders/records.ts';
 import { isLoyaltyEnabled } from '../../settings/loyalty.ts';
@@ -16,7 +18,7 @@ import { MAX_METHOD_LENGTH } from '../payment-methods.ts';
 import { findBill } from '../records.ts';
 import { type RefundRequest, rejectRefund } from './request.ts';
 
-const REFUND_WINDOW_MS = 3_600_000;
+const REFUND_WINDOW_MS = HOUR_MS;
 const REFUND_ITEM_ELIGIBLE_STATUSES = ['preparing', 'ready', 'served', 'completed'];
 
 export interface RefundPlan {

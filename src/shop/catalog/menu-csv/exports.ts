@@ -9,7 +9,7 @@ import {
 } from '../../../rules/csv.ts';
 import { isList, parseJson, toText } from '../../../rules/fields.ts';
 import { groupBy } from '../../../rules/lists.ts';
-import { formatAmountForCsv } from '../../../rules/localized-amounts.ts';
+import { formatAmountForCsv } from '../../../rules/regional/localized-amounts.ts';
 import { getRegionalSnapshot } from '../../settings/regional.ts';
 import { loadAddonGroups } from '../addons/groups.ts';
 import { loadVariants } from '../relations.ts';

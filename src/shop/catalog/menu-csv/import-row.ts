@@ -1,7 +1,7 @@
 /** One data row of a menu file, and the ways in which it can fail without stopping the others. */
 import { decodeLegacyProvenField, decodeQuoteV1Field, resolveCsvRowEncoding } from '../../../rules/csv.ts';
 import type { CsvRecord } from '../../../rules/csv-reader.ts';
-import { canonicalizeLocalizedAmount, type LocalizedAmountFormat } from '../../../rules/localized-amounts.ts';
+import { canonicalizeLocalizedAmount, type LocalizedAmountFormat } from '../../../rules/regional/localized-amounts.ts';
 
 const NUMBER_TOKEN = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?$/;
 const TRUTH_VALUE = /^(?:yes|true|1)$/i;

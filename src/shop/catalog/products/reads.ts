@@ -1,8 +1,8 @@
 import type { ProductRow } from '../../../db/rows/catalog.ts';
 import { JSON_LIST, sql } from '../../../db/sql.ts';
-import { toDbTimestamp } from '../../../db/timestamps.ts';
-import { DAY_MS } from '../../../rules/business-date.ts';
-import { TERMINAL_ITEM_STATUSES } from '../../../rules/item-statuses.ts';
+import { ago } from '../../../db/timestamps.ts';
+import { DAY_MS } from '../../../rules/durations.ts';
+import { TERMINAL_ITEM_STATUSES } from '../../../rules/orders/item-statuses.ts';
 import { requireLiveProduct } from '../lookups.ts';
 import { loadProductRelationsBatch } from '../relations.ts';
 import { serializeProduct } from '../serialization.ts';
@@ -91,6 +91,6 @@ export function getProductPopularity(): Record<string, number> {
      WHERE o.created_at >= ? AND o.status <> 'cancelled' AND COALESCE(i.status, '') NOT IN ${JSON_LIST}
        AND i.quantity > 0 AND i.product_id IS NOT NULL
      GROUP BY i.product_id`,
-  ).all(toDbTimestamp(Date.now() - POPULARITY_WINDOW_DAYS * DAY_MS), JSON.stringify(TERMINAL_ITEM_STATUSES));
+  ).all(ago(POPULARITY_WINDOW_DAYS * DAY_MS), JSON.stringify(TERMINAL_ITEM_STATUSES));
   return Object.fromEntries(sold.map(({ product_id, units }) => [product_id, units]));
 }

@@ -1,6 +1,6 @@
 /** The summary rows that every format of a close export shares. A row's English name identifies it in all of them. */
 
-import { requireTenantTimezone } from '../../../db/business-day.ts';
+import { requireTenantTimezone } from '../../../db/settings/business-day.ts';
 import type { ReportLabeler, ReportLabelKey } from '../../../print/labels/report-labels.ts';
 import { ownValue } from '../../../rules/fields.ts';
 import { storeLocalTimestamp } from '../../reports/report-dates.ts';

@@ -1,8 +1,8 @@
 import { qrCardPng } from '../../../platform/qr-code.ts';
 import { fillPlaceholders } from '../../../print/labels/placeholders.ts';
-import { formatCardCode } from '../../../rules/card-numbers.ts';
-import { formatNumberForTenant } from '../../../rules/formats.ts';
+import { formatCardCode } from '../../../rules/customers/card-numbers.ts';
 import { roundMajor } from '../../../rules/money.ts';
+import { formatNumberForTenant } from '../../../rules/regional/formats.ts';
 import { getRegionalSnapshot, getTenantMinorUnitFactor } from '../../settings/regional.ts';
 import { requireCustomerCode } from '../card-numbers.ts';
 import { getStampBalance } from '../stamps/balances.ts';

@@ -5,8 +5,9 @@
 import { withTxn } from '../../../db/connection.ts';
 import type { LoyaltySignupSessionRow } from '../../../db/rows/customers.ts';
 import { sql } from '../../../db/sql.ts';
-import { now, toDbTimestamp } from '../../../db/timestamps.ts';
-import { matchesKeyword, parseSignupReply } from '../../../rules/signup-messages.ts';
+import { ago, now } from '../../../db/timestamps.ts';
+import { matchesKeyword, parseSignupReply } from '../../../rules/customers/signup-messages.ts';
+import { MINUTE_MS } from '../../../rules/durations.ts';
 import { findCustomerByPhone } from '../records.ts';
 import { type CardReply, cardReply, type WalletCardIssuer } from './card-reply.ts';
 import { createOrReactivateCustomer } from './enrolment.ts';
@@ -66,5 +67,5 @@ function endSession(phone: string): void {
 }
 
 function minutesAgo(minutes: number): string {
-  return toDbTimestamp(Date.now() - minutes * 60_000);
+  return ago(minutes * MINUTE_MS);
 }

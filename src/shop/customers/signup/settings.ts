@@ -1,17 +1,17 @@
-import { getSettingValue } from '../../../db/settings-store.ts';
+import { getSettingValue, isSettingTrue, settingOr } from '../../../db/settings/settings-store.ts';
 import { log } from '../../../platform/log.ts';
 import { isGeneratedPrintLanguage } from '../../../print/labels/catalogue.ts';
+import { normalizeWord } from '../../../rules/customers/signup-messages.ts';
 import { type Fields, fieldsOf, trimmedText } from '../../../rules/fields.ts';
 import type { Major } from '../../../rules/money.ts';
 import { Refusal } from '../../../rules/refusal.ts';
-import { normalizeWord } from '../../../rules/signup-messages.ts';
 import {
   getGlobalCashbackPercent,
   getStampSettings,
   getWelcomeBonus,
   isLoyaltyEnabled,
 } from '../../settings/loyalty.ts';
-import { isSettingTrue, saveSettings, settingOr } from '../../settings/values.ts';
+import { saveSettings } from '../../settings/values.ts';
 
 const SIGNUP_SETTING_KEYS = {
   enabled: 'loyalty_signup_enabled',

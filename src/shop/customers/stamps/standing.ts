@@ -3,11 +3,12 @@
  * conditions here. They name an event `e`, its line `oi` and the line's order `o`.
  */
 
-import { requireTenantTimezone, tenantBusinessDayStartTime } from '../../../db/business-day.ts';
-import { toDbTimestamp } from '../../../db/timestamps.ts';
+import { requireTenantTimezone, tenantBusinessDayStartTime } from '../../../db/settings/business-day.ts';
+import { ago } from '../../../db/timestamps.ts';
 import { log } from '../../../platform/log.ts';
-import { businessDateForInstant, DAY_MS, dayBoundsInTimezone } from '../../../rules/business-date.ts';
-import { TERMINAL_ITEM_STATUSES } from '../../../rules/item-statuses.ts';
+import { businessDateForInstant, dayBoundsInTimezone } from '../../../rules/business-date.ts';
+import { DAY_MS } from '../../../rules/durations.ts';
+import { TERMINAL_ITEM_STATUSES } from '../../../rules/orders/item-statuses.ts';
 
 export const EVENTS_WITH_SALES = `loyalty_stamp_events e
   LEFT JOIN order_items oi ON oi.id = e.order_item_id
@@ -44,6 +45,6 @@ export function giftReservationCutoff(): string {
     return dayBoundsInTimezone(today, timezone, startTime)[0];
   } catch (error) {
     log.warn('[Stamps] Business day unavailable; unpaid gifts are held for 24 hours:', error);
-    return toDbTimestamp(Date.now() - DAY_MS);
+    return ago(DAY_MS);
   }
 }

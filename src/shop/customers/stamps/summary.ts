@@ -1,5 +1,5 @@
 import { one, sql } from '../../../db/sql.ts';
-import { stripPhoneDigits } from '../../../rules/phones.ts';
+import { stripPhoneDigits } from '../../../rules/customers/phones.ts';
 import { getStampSettings } from '../../settings/loyalty.ts';
 import { EVENT_IS_ACTIVE, EVENTS_WITH_SALES, giftReservationCutoff, orderHasBill } from './standing.ts';
 

@@ -1,6 +1,6 @@
-import { getSettingValue } from '../../../db/settings-store.ts';
+import { getSettingValue } from '../../../db/settings/settings-store.ts';
 import { fieldsOf, isList, isOneOf, isSafeInteger, parseJson } from '../../../rules/fields.ts';
-import type { BoardStatus } from '../../../rules/item-statuses.ts';
+import type { BoardStatus } from '../../../rules/orders/item-statuses.ts';
 import { refuse } from '../../../rules/refusal.ts';
 import { CUSTOMER_DISPLAY_STATUSES } from '../../orders/board.ts';
 import { saveSettings } from '../../settings/values.ts';

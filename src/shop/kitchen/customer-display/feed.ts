@@ -1,10 +1,10 @@
 /** What a guests' order board shows. Anyone in the shop can read it, so it holds numbers and statuses only. */
 import type { BillRow } from '../../../db/rows/billing.ts';
+import { settingOr } from '../../../db/settings/settings-store.ts';
 import { JSON_LIST, sql } from '../../../db/sql.ts';
-import { fieldsOf, isSafeInteger, parseJson } from '../../../rules/fields.ts';
+import { fieldsOf, isPositiveInteger, parseJson } from '../../../rules/fields.ts';
 import { Refusal } from '../../../rules/refusal.ts';
 import { type OrderCursor, selectBoardEligibleOrderPage } from '../../orders/board.ts';
-import { settingOr } from '../../settings/values.ts';
 import { readStoredCustomerDisplayConfig } from './config.ts';
 
 const FEED_ORDER_LIMIT = 100;
@@ -47,7 +47,7 @@ function encodeDisplayFeedCursor({ created_at, id }: OrderCursor): string {
 function decodeDisplayFeedCursor(raw: unknown): OrderCursor {
   if (typeof raw === 'string' && /^[\w-]+$/.test(raw)) {
     const { created_at, id } = fieldsOf(parseJson(Buffer.from(raw, 'base64url').toString()));
-    if (typeof created_at === 'string' && created_at.trim() && isSafeInteger(id) && id > 0) return { created_at, id };
+    if (typeof created_at === 'string' && created_at.trim() && isPositiveInteger(id)) return { created_at, id };
   }
   throw new DisplayFeedPaginationError();
 }

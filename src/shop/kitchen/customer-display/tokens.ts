@@ -4,13 +4,14 @@ import type { CustomerDisplayTokenRow } from '../../../db/rows/staff.ts';
 import { insertRow, sql, sqlValue, updateRow } from '../../../db/sql.ts';
 import { now } from '../../../db/timestamps.ts';
 import { sha256Hex } from '../../../platform/digest.ts';
+import { MINUTE_MS } from '../../../rules/durations.ts';
 import { trimmedText } from '../../../rules/fields.ts';
 import { refuse } from '../../../rules/refusal.ts';
 
 const TOKEN_PREFIX = 'cdt_';
 const MAX_LABEL_LENGTH = 60;
 const MAX_ACTIVE_TOKENS = 20;
-const LAST_SEEN_THROTTLE_MS = 60_000;
+const LAST_SEEN_THROTTLE_MS = MINUTE_MS;
 
 type DisplayTokenRecord = Pick<CustomerDisplayTokenRow, 'id' | 'label' | 'created_at' | 'last_seen_at'>;
 

@@ -3,12 +3,12 @@
  * belongs to the date on which it was paid and a refund to the date on which it was issued, so a past day never changes.
  */
 import type { Decimal } from 'decimal.js';
-import { tenantBusinessDayStartTime } from '../../../db/business-day.ts';
 import type { BillRow } from '../../../db/rows/billing.ts';
+import { tenantBusinessDayStartTime } from '../../../db/settings/business-day.ts';
 import { sql } from '../../../db/sql.ts';
 import { groupBy, sumOf } from '../../../rules/lists.ts';
 import type { Minor } from '../../../rules/money.ts';
-import type { RegionalSnapshot } from '../../../rules/regional-snapshot.ts';
+import type { RegionalSnapshot } from '../../../rules/regional/regional-snapshot.ts';
 import { published, TaxDecimal, taxSum } from '../../../rules/tax/decimals.ts';
 import { resolveBillHistoricalTaxEntries } from '../../../rules/tax-history/bill.ts';
 import { aggregateDailyTaxRows } from '../../../rules/tax-history/daily-rows.ts';

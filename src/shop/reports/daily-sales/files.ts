@@ -1,5 +1,5 @@
 /** The daily sales as a workbook of five sheets, each of which is also a CSV file of its own. */
-import { getCurrencyFractionDigits } from '../../../rules/currencies.ts';
+import { getCurrencyFractionDigits } from '../../../rules/regional/currencies.ts';
 import { moneyNumFmt, NUMBER_FORMATS, type Sheet, sheetOf, writeCsv, writeWorkbook } from '../spreadsheets.ts';
 import type { DailySalesExportDataset } from './dataset.ts';
 import { dailySalesSummaryMetricRows, dailySalesWorkbookLabels, kindOfMetric } from './labels.ts';

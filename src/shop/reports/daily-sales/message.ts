@@ -1,8 +1,8 @@
 /** The daily sales as a WhatsApp text. When it is too long the products give way first, and the totals last. */
-import { getSettingValue } from '../../../db/settings-store.ts';
+import { getSettingValue } from '../../../db/settings/settings-store.ts';
 import { localizeWhatsAppPaymentMethod } from '../../../print/labels/message-methods.ts';
 import { reportLabeler } from '../../../print/labels/report-labels.ts';
-import { MAX_BODY_CHARS, stripLinkSchemes, truncateUtf16Safe } from '../../../rules/message-text.ts';
+import { MAX_BODY_CHARS, stripLinkSchemes, truncateUtf16Safe } from '../../../rules/whatsapp/message-text.ts';
 import { storePresentation } from '../presentation.ts';
 import type { DailySalesExportDataset } from './dataset.ts';
 import { isDailySalesOrderDiscountRow } from './items.ts';

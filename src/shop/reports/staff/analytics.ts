@@ -3,7 +3,7 @@
 import { sql, sqlValue } from '../../../db/sql.ts';
 import { now } from '../../../db/timestamps.ts';
 import type { Fields } from '../../../rules/fields.ts';
-import { groupBy, indexBy, sumOf } from '../../../rules/lists.ts';
+import { compareTexts, groupBy, indexBy, sumOf } from '../../../rules/lists.ts';
 import { type Major, roundMajor } from '../../../rules/money.ts';
 import { averageCheckCents } from '../../payroll/formulas.ts';
 import { PLACED_IN_WINDOW } from '../live-lines.ts';
@@ -57,7 +57,7 @@ export function staffAnalytics(query: Fields) {
   };
 }
 
-const newestFirst = (a: Issue, b: Issue) => Number(a.at < b.at) - Number(a.at > b.at);
+const newestFirst = (a: Issue, b: Issue) => compareTexts(b.at, a.at);
 const byName = (a: Person, b: Person) => (a.name ?? '').localeCompare(b.name ?? '');
 
 /** Everyone who worked, whatever the filter: the person to look at is chosen from this list. */

@@ -1,4 +1,4 @@
-import { currentBusinessDate } from '../../../db/business-day.ts';
+import { currentBusinessDate } from '../../../db/settings/business-day.ts';
 import { sql } from '../../../db/sql.ts';
 import type { Fields } from '../../../rules/fields.ts';
 import { refuse } from '../../../rules/refusal.ts';

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { RegionalNotConfiguredError } from '../../../rules/regional-snapshot.ts';
-import type { Role } from '../../../rules/roles.ts';
+import type { Role } from '../../../rules/access/roles.ts';
+import { RegionalNotConfiguredError } from '../../../rules/regional/regional-snapshot.ts';
 import type { ServiceModel } from '../first-run-request.ts';
 import { type LanguageSeed, PRICE_SETS } from './language-seed.ts';
 import { seedFor } from './languages.ts';

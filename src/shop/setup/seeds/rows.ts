@@ -3,7 +3,7 @@ import type { CategoryRow, ProductRow } from '../../../db/rows/catalog.ts';
 import type { UserRow } from '../../../db/rows/staff.ts';
 import { insertRowOrIgnore } from '../../../db/sql.ts';
 import { now } from '../../../db/timestamps.ts';
-import { dialCodeFor, parsePhoneE164 } from '../../../rules/phones.ts';
+import { dialCodeFor, parsePhoneE164 } from '../../../rules/customers/phones.ts';
 import { hashCredential } from '../../identity/accounts.ts';
 
 export function insertCategory(category: Pick<CategoryRow, 'id' | 'name' | 'color' | 'icon' | 'sort_order'>): void {

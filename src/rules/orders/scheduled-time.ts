@@ -2,10 +2,11 @@
  * Staff give a kitchen time as a reading of the store's clock; it is kept as an instant, so that a later change of the
  * store's zone changes how it is shown and never when it falls due.
  */
-import { parseSqlTimestamp, sqlTimestamp, wallTimeAt } from './business-date.ts';
-import { trimmedText } from './fields.ts';
-import { dateFormatter } from './formatters.ts';
-import { isValidTimeZone } from './time-zones.ts';
+import { parseSqlTimestamp, sqlTimestamp, wallTimeAt } from '../business-date.ts';
+import { MINUTE_MS } from '../durations.ts';
+import { trimmedText } from '../fields.ts';
+import { dateFormatter } from '../regional/formatters.ts';
+import { isValidTimeZone } from '../regional/time-zones.ts';
 
 export type ScheduledTimeFault =
   | 'INVALID_TIMEZONE'
@@ -20,7 +21,6 @@ type ParsedScheduledTime =
 
 type Instant = Date | string | null | undefined;
 
-const MINUTE_MS = 60_000;
 const QUARTER_HOUR_MS = 15 * MINUTE_MS;
 /** No zone is further from UTC than this. */
 const OFFSET_REACH_MS = 16 * 60 * MINUTE_MS;

@@ -1,6 +1,6 @@
+import { dialCodeFor } from '../customers/phones.ts';
 import { type CountryRow, SUPPORTED } from './country-table.ts';
 import { FALLBACK_LOCALE } from './formatters.ts';
-import { dialCodeFor } from './phones.ts';
 
 export interface CountryProfile extends Omit<CountryRow, 'tz'> {
   readonly code: string;

@@ -1,7 +1,8 @@
 /** The arithmetic of one line, shared by the cart preview and the order so that a quote and its sale agree. */
 import { Decimal } from 'decimal.js';
-import { sumOf } from './lists.ts';
-import type { Major } from './money.ts';
+import { sumOf } from '../lists.ts';
+import type { Major } from '../money.ts';
+import { roundToPlaces } from '../rounding.ts';
 
 export interface PricedAddon {
   price: Major;
@@ -25,5 +26,5 @@ export function giftUnitValue(
 ): Major {
   const addonsPerUnit = sumOf(line.addons, (addon) => addon.price * addon.quantity);
   const oneUnit = Math.min(line.unitPrice, line.menuUnitPrice) + addonsPerUnit;
-  return Number(Math.min(line.gross, oneUnit).toFixed(decimals));
+  return roundToPlaces(Math.min(line.gross, oneUnit), decimals);
 }

@@ -1,5 +1,5 @@
 import { getCountryCallingCode, isSupportedCountry, parsePhoneNumberFromString } from 'libphonenumber-js/max';
-import { toText } from './fields.ts';
+import { toText } from '../fields.ts';
 
 export interface ParsedPhone {
   /** "+", the calling code and the national number, such as +996700123456. */

@@ -1,9 +1,9 @@
+import { Refusal } from '../refusal.ts';
 import { type CountryProfile, getCountryByCode } from './countries.ts';
 import { canonicalCurrencyCode, getCurrencyFractionDigits } from './currencies.ts';
 import { getCurrencySymbol, regionalCurrencyPosition } from './currency-symbols.ts';
 import { memoize, numberFormatter } from './formatters.ts';
 import { type LocalePreferences, resolveStoredLocalePreference } from './locale-preferences.ts';
-import { Refusal } from './refusal.ts';
 import { isValidTimeZone } from './time-zones.ts';
 
 /** Everything regional about a store. It is derived from the settings whenever it is needed, and never stored. */

@@ -1,4 +1,4 @@
-import { toText } from './fields.ts';
+import { toText } from '../fields.ts';
 
 const PASSWORD_MIN_LENGTH = 4;
 const MAX_EMAIL_LENGTH = 254;

@@ -1,4 +1,4 @@
-import { isOneOf } from './fields.ts';
+import { isOneOf } from '../fields.ts';
 
 /** The two keys of a role name texts in the screens' translations. */
 export const ROLE_DEFINITIONS = [

@@ -1,5 +1,5 @@
 /** The statuses of orders and their lines, and the status that an order takes from its lines. */
-import { fieldsOf, isList, isOneOf, toNumber } from './fields.ts';
+import { fieldsOf, isList, isOneOf, toNumber } from '../fields.ts';
 
 /** A line in one of these is neither cooked nor charged. Only "cancelled" is ever left again, by a restore. */
 export const TERMINAL_ITEM_STATUSES = ['cancelled', 'voided', 'void_adjustment', 'refunded'] as const;

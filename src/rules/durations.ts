@@ -1,0 +1,5 @@
+export const MINUTE_MS = 60_000;
+export const HOUR_MS = 60 * MINUTE_MS;
+
+/** Twenty-four hours. A calendar day may be longer or shorter: see `business-date.ts`. */
+export const DAY_MS = 24 * HOUR_MS;
