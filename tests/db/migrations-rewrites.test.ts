@@ -111,7 +111,7 @@ describe('orders', () => {
     const db = upgraded(
       24,
       `INSERT INTO addons (id, addon_group_id, name) VALUES ('milk', 'g', 'Milk');
-      ${line(1, JSON.stringify(addons))} ${line(2, 'null')}
+      ${line(1, JSON.stringify(addons))} ${line(2, 'null')} ${line(3, '[]')}
       UPDATE order_items SET updated_at = '2024-05-01 10:20:30.123'`,
     );
     expect(rows(db, 'SELECT addon_id, addon_name, price, quantity, created_at FROM order_item_addons')).toEqual([
@@ -178,6 +178,15 @@ describe('payments', () => {
     const owners = (table: string) => rows(db, `SELECT user_id FROM ${table} ORDER BY idempotency_key`).flat();
     expect(owners('payment_idempotency')).toEqual(['ann', 'legacy']);
     expect(owners('order_idempotency')).toEqual(['7', 'legacy']);
+  });
+
+  it('files the references of UPI payments under the new method, so that they cannot be used again', () => {
+    const paidBy = (method: string) => [{ method, transaction_id: 'T' }];
+    const db = upgraded(48, bill(1, paidBy('upi')) + bill(2, paidBy('card')));
+    expect(rows(db, 'SELECT method, bill_id FROM payment_transaction_refs ORDER BY bill_id')).toEqual([
+      ['custom:1', '1'],
+      ['card', '2'],
+    ]);
   });
 
   it('keeps UPI as a method only for a store that used it', () => {

@@ -17,6 +17,16 @@ function detect(platform: string, outputs: Record<string, string>, usbDevicesDir
   return detectConnectedPrinters(undefined, { ...THIS_MACHINE, platform, run, usbDevicesDir });
 }
 
+it.each([
+  ['system default destination: Bar2\n', ['Bar2']],
+  ['系统默认目的位置：Bar\n', ['Bar']],
+  ['no system default destination\n', []],
+])('takes only the whole name in %j for the default queue of macOS', async (answer, defaults) => {
+  const devices = ['Bar', 'Bar2', 'default'].map((queue) => `device for ${queue}: usb://x\n`).join('');
+  const printers = await detect('darwin', { 'lpstat -v': devices, 'lpstat -d': answer });
+  expect(printers.filter(({ isDefault }) => isDefault).map(({ name }) => name)).toEqual(defaults);
+});
+
 it('lists the queues of macOS once each', async () => {
   const printers = await detect('darwin', {
     'lpstat -v':

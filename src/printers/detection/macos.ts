@@ -46,7 +46,8 @@ async function getMacOSPrinterDetails(detection: Detection, queue: string): Prom
 }
 
 async function isMacOSDefaultPrinter(detection: Detection, queue: string): Promise<boolean> {
-  return (await attempt(detection, 'lpstat', '-d'))?.includes(queue) ?? false;
+  // The words before the colon, and the colon itself, are in the system's language.
+  return (await attempt(detection, 'lpstat', '-d'))?.match(/[:：]\s*([^\s/]+)/)?.[1] === queue;
 }
 
 async function getMacOSPrinterStatus(detection: Detection, queue: string): Promise<DetectedPrinter['status']> {

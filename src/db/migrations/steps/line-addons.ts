@@ -45,7 +45,7 @@ export function dropAddonTextColumn(db: Database): void {
     );
     return;
   }
-  const remaining = linesWithoutAddonRows(db).length;
+  const remaining = linesWithoutAddonRows(db).filter(({ addons }) => !isEmptyList(parseJson(addons))).length;
   if (remaining > 0) {
     log.warn(
       `[MIGRATION v30] ${remaining} order_item row(s) still lack a normalized addons snapshot after backfill ` +
@@ -57,6 +57,10 @@ export function dropAddonTextColumn(db: Database): void {
   log.info(
     '[MIGRATION v30] Dropped order_items.addons — order_item_addons is now the only place selected addons live.',
   );
+}
+
+function isEmptyList(value: unknown): boolean {
+  return Array.isArray(value) && value.length === 0;
 }
 
 function linesWithoutAddonRows(db: Database): LineWithAddonText[] {

@@ -36,6 +36,11 @@ export function createPaymentMethods(db: Database): void {
     for (const line of upiLines) Object.assign(line, { method: 'UPI', payment_method_id: upiId });
     store.run(JSON.stringify(payments), bill.id);
   }
+  if (upiId === undefined) return;
+  // References are looked up by the method's key. Left under the old one, each could settle a second bill.
+  db.prepare("UPDATE OR IGNORE payment_transaction_refs SET method = ? WHERE LOWER(method) = 'upi'").run(
+    `custom:${upiId}`,
+  );
 }
 
 function ensureUpiMethod(db: Database): number {
