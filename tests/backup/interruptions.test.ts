@@ -6,7 +6,8 @@ import { replacementBoundary } from '../../src/backup/boundary/boundary.ts';
 import { createBackup } from '../../src/backup/files/create.ts';
 import { changeCurrency, initializeDatabase } from '../../src/backup/reset/commands.ts';
 import { restoreSelectedFile } from '../../src/backup/restore/commands.ts';
-import { closeDatabase, isDatabaseOpen } from '../../src/db/connection.ts';
+import { restoreBackup } from '../../src/backup/restore/restore.ts';
+import { closeDatabase, getDatabase, isDatabaseOpen } from '../../src/db/connection.ts';
 import { initDatabase } from '../../src/db/open.ts';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
@@ -85,17 +86,17 @@ function nextStart(): unknown[] {
   return prices();
 }
 
-describe.each(REPLACEMENTS)('a $name', ({ run, newShop, isOlder }) => {
-  async function openShop(): Promise<void> {
-    setHost({ ...host(), chooseRestoreFile: async () => dialog.choice });
-    openNewDatabase();
-    upsertSettings({ country: 'US', currency: 'USD', local_backup_enabled: 'false' });
-    addRow('products', { id: 'tea', name: 'Tea', price: 2 });
-    await createBackup(backupPath());
-    if (isOlder) tamper(backupPath(), "PRAGMA user_version = 140; UPDATE _mirel_meta SET value = '140'");
-    sql('UPDATE products SET price = 3').run();
-  }
+async function openShop({ isOlder = false }): Promise<void> {
+  setHost({ ...host(), chooseRestoreFile: async () => dialog.choice });
+  openNewDatabase();
+  upsertSettings({ country: 'US', currency: 'USD', local_backup_enabled: 'false' });
+  addRow('products', { id: 'tea', name: 'Tea', price: 2 });
+  await createBackup(backupPath());
+  if (isOlder) tamper(backupPath(), "PRAGMA user_version = 140; UPDATE _mirel_meta SET value = '140'");
+  sql('UPDATE products SET price = 3').run();
+}
 
+describe.each(REPLACEMENTS)('a $name', ({ run, newShop, isOlder }) => {
   /** Whether the replacement reported success. */
   async function runWatched(beforeChange: (step: number) => void): Promise<boolean> {
     let step = 0;
@@ -107,7 +108,7 @@ describe.each(REPLACEMENTS)('a $name', ({ run, newShop, isOlder }) => {
   }
 
   it('leaves the old shop up to one instant and the new one after it, wherever the process dies', async () => {
-    await openShop();
+    await openShop({ isOlder });
     const deaths: (() => void)[] = [];
     expect(await runWatched(() => deaths.push(freezeFolder()))).toBe(true);
     const shops = deaths.map((revive) => {
@@ -123,7 +124,7 @@ describe.each(REPLACEMENTS)('a $name', ({ run, newShop, isOlder }) => {
     ['once', (step: number, from: number) => step === from],
     ['from then on', (step: number, from: number) => step >= from],
   ])('tells the truth about its outcome when the disk fails at any step, %s', async (_how, fails) => {
-    await openShop();
+    await openShop({ isOlder });
     const rewind = freezeFolder();
     for (let from = 0, hasFailed = true; hasFailed; from++) {
       rewind();
@@ -139,4 +140,22 @@ describe.each(REPLACEMENTS)('a $name', ({ run, newShop, isOlder }) => {
       expect(nextStart(), `step ${from}`).toEqual(expected);
     }
   });
+});
+
+it('keeps what is written after a refused data-only restore whose clean-up needed a new connection', async () => {
+  await openShop({ isOlder: true });
+  tamper(backupPath(), "UPDATE products SET category_id = 'gone'");
+  const db = getDatabase();
+  const exec = db.exec.bind(db);
+  vi.spyOn(db, 'exec').mockImplementation((script) => {
+    if (script.startsWith('DETACH')) throw new Error('database is locked');
+    return exec(script);
+  });
+  // Without the boundary, which aborts the journal too, but later and only when it can tell the outcome.
+  expect(restoreBackup(backupPath()).success).toBe(false);
+  expect([db.open, prices(), leftovers()]).toEqual([false, OLD_SHOP, []]);
+
+  sql('UPDATE products SET price = 4').run();
+  closeDatabase();
+  expect(nextStart()).toEqual(['Tea 4.0']);
 });

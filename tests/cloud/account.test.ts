@@ -1,15 +1,18 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { isDatabaseMaintenanceActive, withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { sqlValue } from '../../src/db/sql.ts';
 import { refreshRegistrationProfile } from '../../src/links/cloud/auto-registration.ts';
 import { waitForBackgroundWork } from '../../src/links/cloud/background.ts';
+import { deleteCloudData } from '../../src/links/cloud/deletion.ts';
 import { sendHeartbeat } from '../../src/links/cloud/heartbeat.ts';
 import { sendOrderStatus } from '../../src/links/cloud/order-events.ts';
 import { shutdownCloudLink, startCloudLink } from '../../src/links/cloud/service.ts';
 import { getCloudStatus } from '../../src/links/cloud/status.ts';
 import { sha256Hex } from '../../src/platform/digest.ts';
+import { until } from '../support/clock.ts';
 import { emailOf, MASTER_PIN, useShop } from '../support/shop.ts';
-import { API_KEY, startAdminService, until } from './admin-service.ts';
+import { API_KEY, startAdminService } from './admin-service.ts';
 
 const shop = useShop({ host: { isDesktopShell: true }, setup: { country_selected: true } });
 const CLOUD = '/api/settings/cloud';
@@ -204,6 +207,21 @@ it('lets a deletion that a shutdown cut off before its answer be asked for again
 
   admin.handlers[DELETE] = () => [200, PENDING];
   expect(await deleteData().ok()).toEqual({ status: 'pending', request_id: 'r 1' });
+});
+
+it('stores the intent to delete before the request leaves, even when a maintenance has begun meanwhile', async () => {
+  const stored = () => [getSettingValue('cloud_deletion_status'), getSettingValue('cloud_deletion_request_id')];
+  let whenAsked: unknown;
+  const admin = await startAdminService({
+    [DELETE]() {
+      whenAsked = [isDatabaseMaintenanceActive(), ...stored()];
+      return [200, PENDING];
+    },
+  });
+  await admin.switchOn();
+  const [, seenByMaintenance] = await Promise.all([deleteCloudData(), withDatabaseMaintenanceLock(stored)]);
+  expect(whenAsked).toEqual([true, 'pending', '']);
+  expect(seenByMaintenance).toEqual(['pending', 'r 1']);
 });
 
 it('stays off when a heartbeat is answered after the owner has stopped all services', async () => {

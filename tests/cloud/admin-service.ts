@@ -1,7 +1,6 @@
 import { createHash, createHmac } from 'node:crypto';
 import { createServer, type IncomingHttpHeaders } from 'node:http';
 import { text } from 'node:stream/consumers';
-import { setTimeout as pause } from 'node:timers/promises';
 import { expect, onTestFinished } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { reloadCloudLink, stopCloudLink } from '../../src/links/cloud/activity.ts';
@@ -9,6 +8,7 @@ import { waitForBackgroundWork } from '../../src/links/cloud/background.ts';
 import { type SettingChanges, writeCloudSettings } from '../../src/links/cloud/settings.ts';
 import { link } from '../../src/links/cloud/state.ts';
 import type { Json } from '../support/client.ts';
+import { until } from '../support/clock.ts';
 import { listenForTest } from '../support/loopback.ts';
 
 export const API_KEY = 'key-of-the-corner-cafe';
@@ -33,15 +33,6 @@ function isSigned(method: string, path: string, headers: IncomingHttpHeaders, bo
     headers['x-mirel-body-sha256'] === hash &&
     headers['x-mirel-signature'] === `sha256=${createHmac('sha256', API_KEY).update(base).digest('hex')}`
   );
-}
-
-/** Polls in real time, also while a test holds the timers. */
-export async function until<T>(probe: () => T): Promise<NonNullable<T>> {
-  for (;;) {
-    const value = probe();
-    if (value) return value;
-    await pause(5);
-  }
 }
 
 /** The admin service on loopback. It checks every signature itself, and a bad one fails the test. */

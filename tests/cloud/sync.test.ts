@@ -1,20 +1,22 @@
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
+import { now } from '../../src/db/timestamps.ts';
 import { waitForBackgroundWork } from '../../src/links/cloud/background.ts';
 import { eventOutbox, sendOrderStatus } from '../../src/links/cloud/order-events.ts';
 import { markError } from '../../src/links/cloud/settings.ts';
 import { link } from '../../src/links/cloud/state.ts';
 import { queueSupportTicket } from '../../src/links/cloud/ticket-push.ts';
 import type { Json } from '../support/client.ts';
-import { clock, TEST_START } from '../support/clock.ts';
+import { clock, holdTimers, until } from '../support/clock.ts';
 import { addCustomer } from '../support/customers.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
 import { billOrder, line, payBill, placeOrder, sell } from '../support/sale.ts';
 import { openShift } from '../support/shift.ts';
 import { APPROVAL_PINS, useShop } from '../support/shop.ts';
-import { API_KEY, startAdminService, until } from './admin-service.ts';
+import { storeBill } from '../support/stored-rows.ts';
+import { API_KEY, startAdminService } from './admin-service.ts';
 
 let menu: Menu;
 const shop = useShop({
@@ -25,15 +27,6 @@ const shop = useShop({
 });
 const EVENTS = 'POST /api/pos/events';
 const SYNC = { cloud_sync_enabled: '1', cloud_orders_enabled: '1' };
-
-function holdTimers(): void {
-  vi.useRealTimers();
-  vi.useFakeTimers({
-    now: new Date(TEST_START),
-    toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
-  });
-  onTestFinished(() => void vi.useRealTimers());
-}
 
 it('sends an order without its customer, and a failed batch again under the same ids once it is due', async () => {
   const admin = await startAdminService({ [EVENTS]: () => [500, {}] });
@@ -170,6 +163,17 @@ it('falls back to HTTP at the fifth failure, and returns to the relay when it op
   vi.advanceTimersByTime(20_000);
   await waitForBackgroundWork();
   expect(admin.calls).toHaveLength(calls);
+});
+
+it('adds up on the dashboard the methods that differ only in letter case', async () => {
+  const payments = [
+    { method: 'Voucher', amount: 5 },
+    { method: 'voucher', amount: 2 },
+  ];
+  storeBill(payments, { paid_amount: 7, paid_at: now() });
+  const admin = await startAdminService();
+  await admin.switchOn(SYNC);
+  expect((await admin.command('report.dashboard')).result.payment_breakdown).toEqual({ voucher: 7 });
 });
 
 it('reports a split bill, a cancelled line and a refund', async () => {

@@ -234,6 +234,15 @@ describe('documents', () => {
     expect(readdirSync(join(dataDir, 'pdf-staging'))).toEqual([]);
   });
 
+  it('offers a download under its own name in the documents folder', async () => {
+    const { window, dataDir } = await startDesktop();
+    const download = { getFilename: () => 'sales.xlsx', setSaveDialogOptions: vi.fn() };
+    window.webContents.session.emit('will-download', {}, download);
+    expect(download.setSaveDialogOptions.mock.calls).toEqual([
+      [{ defaultPath: join(dataDir, 'documents', 'sales.xlsx') }],
+    ]);
+  });
+
   it('checks raster requests, and has the hidden window paint what the printer cannot spell', async () => {
     const { electron, bridge } = await startDesktop();
     const options = { columns: 48, language: 'en', locale: 'en-US', useUnicode: false, arabicShaping: false };

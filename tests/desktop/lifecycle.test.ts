@@ -3,8 +3,11 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { describe, expect, it, vi } from 'vitest';
+import { DAY_MS } from '../../src/rules/durations.ts';
 import type { Json } from '../support/client.ts';
+import { addProduct } from '../support/menu.ts';
 import { emptyFolder } from '../support/process.ts';
+import { line, placeOrder } from '../support/sale.ts';
 import { loadDesktop, settle, startDesktop } from './desktop.ts';
 import type { FakeElectron } from './electron-stand-in.ts';
 
@@ -117,6 +120,25 @@ describe('activation', () => {
     electron.powerMonitor.emit('resume');
     vi.advanceTimersByTime(1000);
     expect(window.setSize.mock.calls.join(' ')).toBe('1401,900 1400,900');
+  });
+
+  it('releases after sleep the orders that fell due meanwhile', async () => {
+    const { electron, setUpShop, sql } = await startDesktop();
+    const { waitForDatabaseRequests } = await import('../../src/db/maintenance/admission.ts');
+    const { stopScheduledOrderSweep } = await import('../../src/shop/floor/release-sweep.ts');
+    stopScheduledOrderSweep();
+    const owner = await setUpShop();
+    const bun = await addProduct(owner, { name: 'Bun', price: 4 });
+    const inTwoDays = new Date(Date.now() + 2 * DAY_MS).toISOString().slice(0, 10);
+    await placeOrder(owner, [line(bun)], { scheduled_for: `${inTwoDays}T12:00` });
+    sql('UPDATE orders SET scheduled_for = ?').run(new Date(Date.now() - 1000).toISOString());
+
+    electron.powerMonitor.emit('resume');
+    await waitForDatabaseRequests();
+    const releases = sql(
+      "SELECT details_json ->> 'trigger' AS cause FROM order_audit_log WHERE action = 'order_released'",
+    );
+    expect(releases.all()).toEqual([{ cause: 'resume' }]);
   });
 
   it('relaunches when a listener does not answer', async () => {

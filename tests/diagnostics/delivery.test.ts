@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import fc from 'fast-check';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { getSettingValue, upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { insertRow, sql } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
@@ -8,7 +8,7 @@ import { sumOf } from '../../src/rules/lists.ts';
 import { waitForDiagnostics } from '../../src/shop/diagnostics/background.ts';
 import { flushDiagnosticsOutbox as flush } from '../../src/shop/diagnostics/flush.ts';
 import { addDiagnosticsDeliveryGap } from '../../src/shop/diagnostics/gaps.ts';
-import { clock } from '../support/clock.ts';
+import { clock, holdTimers, until } from '../support/clock.ts';
 import { aggregates, capture, gaps, outbox } from '../support/diagnostics.ts';
 import { useShop } from '../support/shop.ts';
 import { type Answer, ack, startReceiver } from './receiver.ts';
@@ -183,6 +183,31 @@ describe('consent', () => {
     await choose(true);
     expect(receiver.reports).toHaveLength(1);
     expect(await health()).toMatchObject({ consent_sync_pending: true, transport: 'anonymous' });
+  });
+
+  it('tries again every fifteen seconds, also when an older "off" is answered after the "on"', async () => {
+    holdTimers();
+    const receiver = await startReceiver('signed');
+    const accept = receiver.onChoice;
+    const offPosted = new Promise<() => void>((arrived) => {
+      receiver.onChoice = (choice, res) =>
+        choice.enabled ? accept(choice, res) : new Promise((answer) => arrived(() => answer(accept(choice, res))));
+    });
+    await shop.set({ diagnostics_transmission_enabled: false });
+    const answerOff = await offPosted;
+    await shop.set({ diagnostics_transmission_enabled: true });
+    await until(() => stored('consent_sync_pending')[0] === 'false');
+    answerOff();
+    await waitForDiagnostics();
+
+    receiver.onReport = hangUp;
+    await capture();
+    const triesAfter = async (ms: number) => {
+      vi.advanceTimersByTime(ms);
+      await waitForDiagnostics();
+      return receiver.reports.length;
+    };
+    expect([await triesAfter(14_999), await triesAfter(1), await triesAfter(15_000)]).toEqual([1, 2, 3]);
   });
 
   it.each([

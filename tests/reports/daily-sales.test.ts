@@ -1,6 +1,8 @@
 import { describe, expect, it } from 'vitest';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { now } from '../../src/db/timestamps.ts';
 import { dailySalesDataset } from '../../src/shop/reports/daily-sales/cache.ts';
+import { formatDailySalesWhatsAppMessage } from '../../src/shop/reports/daily-sales/message.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
 import { report } from '../support/reports.ts';
@@ -61,6 +63,19 @@ it('writes and relabels every row of a long workbook', async () => {
   const rows = sheet?.getRows(2, sheet.rowCount - 1)?.map((row) => [row.getCell(4).value, row.getCell(5).value]);
   expect(rows).toEqual(Array.from({ length: 450 }, (_, amount) => ['Cash', amount]));
   expect(sheet?.getColumn(6).width).toBe(28);
+});
+
+it.each([
+  ['JPY', '#,##0'],
+  ['KWD', '#,##0.000'],
+])('formats the money of a %s workbook as %s', async (currency, format) => {
+  upsertSettings({ currency });
+  await sellOne('Bun', 1250);
+  const daily = await workbookAt(shop.owner, 'daily-sales/export?format=xlsx');
+  const byCustomer = await workbookAt(shop.owner, 'customer-sales/export?format=xlsx');
+  for (const cell of [daily.worksheets[0]?.getCell('B11'), byCustomer.worksheets[0]?.getCell('R2')]) {
+    expect([cell?.value, cell?.numFmt]).toEqual([1250, format]);
+  }
 });
 
 it('refuses a page that is too large to print', async () => {
@@ -131,6 +146,32 @@ describe('on WhatsApp', () => {
     expect(body).toMatch(/• Delivery: .*\n• Voucher 0 of\.\.\.: \$1\.00\n.*\n\.\.\.$/s);
     expect(body.length).toBeGreaterThan(4060);
     expect(body.length).toBeLessThanOrEqual(4096);
+  });
+
+  it('gives up one detail after another, each time that the text is one character too long', async () => {
+    for (const number of [1, 2, 3, 4, 5, 6]) await sellOne(`${'p'.repeat(99)}${number}`);
+    storePaid([{ method: 'm'.repeat(30), amount: 1 }]);
+    const dataset = dailySalesDataset({ startDate: TODAY, endDate: TODAY });
+    const seen = [];
+    for (let step = 0, storeLength = 1; step < 9; step++) {
+      upsertSettings({ business_name: 's'.repeat(storeLength) });
+      const text = formatDailySalesWhatsAppMessage(dataset);
+      const lengths = (name: RegExp) => (text.match(name) ?? []).map(({ length }) => length).join();
+      const store = lengths(/(?<= - )s+\.*/g);
+      seen.push([store === String(storeLength) ? 'whole' : store, lengths(/m{9,}\.*/gi), lengths(/p{9,}[\d.]+/g)]);
+      storeLength += 4097 - text.length;
+    }
+    expect(seen).toEqual([
+      ['whole', '30', '100,100,100,100,100'],
+      ['whole', '30', '80,80,80,80,80'],
+      ['whole', '30', '48,48,48,48,48'],
+      ['whole', '30', '24,24,24,24,24'],
+      ['whole', '30', '32,32,32'],
+      ['whole', '30', '28,28'],
+      ['whole', '30', '24'],
+      ['whole', '30', ''],
+      ['60', '24', ''],
+    ]);
   });
 
   it.each([

@@ -64,6 +64,7 @@ export async function startSupportConsole() {
   return Object.assign(cloud, {
     origin: `http://127.0.0.1:${await listenForTest(server)}`,
     send,
+    hangUp: () => till?.terminate(),
     frame,
     open,
     request,

@@ -9,7 +9,7 @@ import { activeSupportSessions, closeAllSupportSessions } from '../../src/links/
 import { supportRemote } from '../../src/links/support/remote/tunnel.ts';
 import { log } from '../../src/platform/log.ts';
 import { setBoundPort } from '../../src/platform/ports.ts';
-import { clock } from '../support/clock.ts';
+import { clock, holdTimers, until } from '../support/clock.ts';
 import { startHttpPeer } from '../support/loopback.ts';
 import { useShop } from '../support/shop.ts';
 import { PATIENCE, SID, startSupportConsole } from './console.ts';
@@ -184,6 +184,25 @@ describe('a support session', () => {
     expect((await cloud.request('GET', '/broken')).failure).toBe('answer broke off');
     expect(cloud.frames.filter(({ id }) => id === 'live').map(({ t }) => t)).toEqual(['head', 'data']);
   });
+
+  it('drops a request in flight for a new one under the same id', async () => {
+    const cloud = await inSession();
+    let isFirstClosed = false;
+    const local = await replayAgainst(({ url }, res) => {
+      if (url.pathname === '/second') return 'second';
+      res.on('close', () => {
+        isFirstClosed = true;
+      });
+    });
+    cloud.send({ t: 'req', id: 'same', sid: SID, url: '/first' });
+    await vi.waitUntil(() => local.requests.length, PATIENCE);
+    expect((await cloud.request('GET', '/second')).body).toBe('second');
+    expect(isFirstClosed).toBe(false);
+    cloud.send({ t: 'req', id: 'same', sid: SID, url: '/second' });
+    await cloud.frame(({ t, id }) => t === 'end' && id === 'same');
+    await vi.waitUntil(() => isFirstClosed, PATIENCE);
+    expect(cloud.frames.filter(({ id }) => id === 'same').map(({ t }) => t)).toEqual(['head', 'data', 'end']);
+  });
 });
 
 describe('pairing and channels', () => {
@@ -216,6 +235,28 @@ describe('pairing and channels', () => {
     expect(cloud.upgrades[0]?.headers['x-pellic-device-key']).toBe('plain');
     writeFileSync(keyFile(), JSON.stringify({ device: { id: 'a', secret: 'enc:AAAA' } }));
     expect((await status()).paired).toBe(false);
+  });
+
+  it('doubles its wait to five minutes while it is refused, and starts over once it has been connected', async () => {
+    const cloud = await desktopCloud();
+    cloud.upgradeStatus = 503;
+    writeFileSync(keyFile(), JSON.stringify({ device: { id: 'a', secret: 'plain' } }));
+    holdTimers();
+    supportRemote.restart();
+    async function nextWait(): Promise<number> {
+      await until(() => vi.getTimerCount());
+      const from = Date.now();
+      vi.advanceTimersToNextTimer();
+      return (Date.now() - from) / 1000;
+    }
+    const waits = [];
+    for (let attempt = 0; attempt < 9; attempt++) waits.push(await nextWait());
+    expect(waits).toEqual([0.2, 5, 10, 20, 40, 80, 160, 300, 300]);
+
+    cloud.upgradeStatus = 101;
+    await until(() => cloud.frames.length);
+    cloud.hangUp();
+    expect(await nextWait()).toBe(5);
   });
 
   it('quotes nothing of a broken key file in the log', async () => {

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { sql } from '../../src/db/sql.ts';
@@ -28,7 +28,7 @@ const secondsToWait = () => (readState().next_attempt_at - Date.now()) / 1000;
 
 afterEach(() => {
   vi.unstubAllEnvs();
-  rmSync(stateFile(), { force: true });
+  rmSync(stateFile(), { force: true, recursive: true });
 });
 
 async function startCloud() {
@@ -134,6 +134,15 @@ it('erases on withdrawal and sends nothing after, even when an older backup is r
   expect(await status()).toMatchObject({ consent: 'declined', erase_pending: false });
   writeFileSync(stateFile(), '{broken');
   expect(await cloud.run()).toEqual({ kind: 'erase' });
+});
+
+it('stores no withdrawal whose erase could not be noted', async () => {
+  await cloudByHand();
+  await consent(true);
+  rmSync(stateFile());
+  mkdirSync(stateFile());
+  expect((await shop.owner.put(`${API}/consent`, { granted: false })).status).toBe(500);
+  expect((await status()).consent).toBe('granted');
 });
 
 it('does not post a snapshot whose consent was withdrawn while it was being built', async () => {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { getDatabase } from '../../src/db/connection.ts';
+import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import type { TelegramOutboxRow } from '../../src/db/rows/outboxes.ts';
 import { sql } from '../../src/db/sql.ts';
 import { pickGroupWithLinkCode } from '../../src/links/telegram/link-command.ts';
@@ -182,6 +183,17 @@ describe('notices', () => {
     expect(queue('while off')).toBeNull();
     expect((await enable()).pending_count).toBe(0);
   });
+
+  it('stays off, and discards nothing, when what is low already cannot be noted', async () => {
+    await stocked('Low before', 1);
+    await sendingByHand();
+    queue('left over');
+    await enable(false);
+    getDatabase().exec(`CREATE TEMP TRIGGER disk_full BEFORE INSERT ON telegram_low_stock_alerts
+      BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+    expect((await shop.owner.put(`${API}/settings`, { enabled: true })).status).toBe(500);
+    expect(await status()).toMatchObject({ enabled: false, pending_count: 1 });
+  });
 });
 
 describe('delivery', () => {
@@ -232,6 +244,15 @@ describe('delivery', () => {
     expect(waits.slice(0, 9)).toEqual([0.5, 1, 2, 4, 8, 16, 32, 60, 60]);
     expect(await status()).toMatchObject({ failed_count: 1, last_error: 'Telegram responded with HTTP 403' });
     expect(await shop.owner.post(`${API}/retry`).ok()).toMatchObject({ requeued: 1, status: { pending_count: 1 } });
+    await telegramSender.runOnce();
+    expect(bot.texts()).toEqual(['hello']);
+  });
+
+  it('leaves a run that falls into a maintenance to the next one', async () => {
+    const bot = await sendingByHand();
+    queue('hello');
+    await withDatabaseMaintenanceLock(() => telegramSender.runOnce());
+    expect(bot.texts()).toEqual([]);
     await telegramSender.runOnce();
     expect(bot.texts()).toEqual(['hello']);
   });

@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { closeDatabase } from '../../src/db/connection.ts';
 import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { initDatabase } from '../../src/db/open.ts';
+import { sql } from '../../src/db/sql.ts';
 import { startWalletCardSync, stopWalletCardSync, triggerWalletCardSync } from '../../src/links/wallet-card/sync.ts';
 import { storeCustomer } from '../customers/fixtures.ts';
 import { clock } from '../support/clock.ts';
@@ -94,6 +95,29 @@ it('clears the card of a number that was given up, but not of one that was only 
   await triggerWalletCardSync();
   await triggerWalletCardSync();
   expect(service.pushes().map((items) => items.length)).toEqual([2, 60]);
+  expect(rowsOf('wallet_card_phone_tombstones')).toEqual([]);
+});
+
+it('clears a card again when its number is taken and given up once more during the push', async () => {
+  const { service, aida } = await connectedWithAida();
+  const changePhone = (phone: string) => shop.owner.put(`/api/customers/${aida.id}`, { phone }).ok();
+  await changePhone('0700123457');
+  // The trigger dates it by SQLite's clock, which may not have moved by the second time.
+  sql("UPDATE wallet_card_phone_tombstones SET removed_at = '2020-01-01T00:00:00.000Z'").run();
+  const held = service.hold('balances');
+  const run = triggerWalletCardSync();
+  const answer = await held;
+  await changePhone('0700123456');
+  await changePhone('0700123457');
+  answer({});
+  await run;
+  await triggerWalletCardSync();
+
+  const ofOldNumber = service
+    .pushes()
+    .flat()
+    .filter(({ phone }) => phone === '+996700123456');
+  expect(ofOldNumber).toMatchObject([{ stamps: 0, updated_at: '2020-01-01T00:00:00.000Z' }, { stamps: 0 }]);
   expect(rowsOf('wallet_card_phone_tombstones')).toEqual([]);
 });
 

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
 import { sql } from '../../src/db/sql.ts';
 import { triggerBillPaidAutomation } from '../../src/links/whatsapp/automation/bill-paid.ts';
@@ -145,6 +146,28 @@ it('follows the stamp card, and holds its message through the night', async () =
   }
   await buy([line(menu.tea, 1, { stamp_reward: true }), line(menu.sandwich)]);
   expect([rulesSent(), heldRows()]).toEqual([['stamp_progress', 'stamp_gift_ready', 'stamp_gift_used'], []]);
+});
+
+it('tells once of a gift whose order has two checks paid together', async () => {
+  await shop.set({ split_checks_enabled: 'true' });
+  await enableStampCard(shop.owner);
+  await giveStamps(shop.owner, aida, 5);
+  clock.set('2026-03-10T18:00:00Z');
+  const items = [line(menu.tea, 1, { stamp_reward: true }), line(menu.sandwich, 2)];
+  const order = await placeOrder(shop.owner, items, { type: 'dine_in', customer_id: aida.id });
+  const [gift, sandwich] = order.items.map(({ id }: Json) => ({ order_item_id: id, quantity: 1 }));
+  const { id } = await billOrder(shop.owner, order);
+  const checks = [{ items: [gift, sandwich] }, { items: [sandwich] }];
+  const { bills } = await shop.owner.post(`/api/bills/${id}/split-check`, { checks }).ok();
+  for (const bill of bills) await payBill(shop.owner, bill);
+
+  await whatsApp.link();
+  await whatsApp.automate({ id: 'stamp_gift_used' });
+  // The first notice has no row while its number is looked up, and the second check's turn comes meanwhile.
+  whatsApp.socket.onWhatsApp = (jid) => nextTurn([{ jid, exists: true }]);
+  const runs = await Promise.all(bills.map((bill: Json) => triggerBillPaidAutomation(bill.id)));
+  expect(runs.flatMap(({ results }) => Object.keys(results))).toEqual(['stamp_gift_used']);
+  expect(whatsApp.sent).toHaveLength(1);
 });
 
 it('hands nothing to a number that has opted out, whichever rule is due', async () => {

@@ -5,7 +5,8 @@ import { expect, it } from 'vitest';
 import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { clientLibraryLoader } from '../../src/links/whatsapp/client.ts';
 import { getAuthDir } from '../../src/links/whatsapp/credentials.ts';
-import { shutdown } from '../../src/links/whatsapp/lifecycle.ts';
+import { initFromDb, shutdown } from '../../src/links/whatsapp/lifecycle.ts';
+import { recordMessageRow } from '../../src/links/whatsapp/messages.ts';
 import { service } from '../../src/links/whatsapp/state.ts';
 import { listenForTest } from '../support/loopback.ts';
 import { useShop } from '../support/shop.ts';
@@ -125,6 +126,24 @@ it('closes for offline mode, ending the send under way, and comes back with the 
   await setOffline(false);
   await idle();
   expect([whatsApp.sockets.length, hasCredentials()]).toEqual([2, true]);
+});
+
+it('at the first start fails whatever was left pending, however young, but not on leaving offline mode', async () => {
+  const message = { phone_e164: AIDA, direction: 'outbound', kind: 'manual_reply', body: 'Hi' } as const;
+  recordMessageRow({ ...message, status: 'queued' });
+  recordMessageRow({ ...message, status: 'typing', external_message_id: 'handed-over' });
+  recordMessageRow({ ...message, status: 'sent', external_message_id: 'confirmed' });
+  await setOffline(true);
+  await setOffline(false);
+  expect(storedMessages().map((row) => row.status)).toEqual(['queued', 'typing', 'sent']);
+
+  service.startupSweepDone = false;
+  initFromDb();
+  expect(storedMessages()).toMatchObject([
+    { status: 'failed', error: 'The message was not handed to WhatsApp in time.' },
+    { status: 'failed', error: 'WhatsApp never confirmed this message; it may still have been delivered.' },
+    { status: 'sent', error: null },
+  ]);
 });
 
 it('says so when the library cannot be loaded', async () => {

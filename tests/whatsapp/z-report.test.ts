@@ -110,5 +110,9 @@ it('lets only the owner say where the Z report goes', async () => {
     { enabled: true, recipientPhone: AIDA, templateId: 'receipt' },
   ]);
   await denyPermission(shop.owner, manager.id, 'reports.view');
-  expect((await manager.get('/api/whatsapp/automation').ok()).config.rules[5].recipientPhone).toBe('');
+  const recipientIn = async (call: ReturnType<typeof save>) => (await call.ok()).config.rules[5].recipientPhone;
+  expect(await recipientIn(manager.get('/api/whatsapp/automation'))).toBe('');
+  expect(await recipientIn(manager.put('/api/whatsapp/automation', {}))).toBe('');
+  expect(await recipientIn(manager.put('/api/whatsapp/automation', { rules: [] }))).toBe('');
+  expect(await recipientIn(shop.owner.get('/api/whatsapp/automation'))).toBe(AIDA);
 });

@@ -9,7 +9,6 @@ import { sweepUnacknowledgedMessages } from './messages.ts';
 import { dropSocket, service, stopTimers } from './state.ts';
 import { ignore, waitForWhatsAppWork } from './work.ts';
 
-let startupSweepDone = false;
 let whatsappShutdownPromise: Promise<void> | undefined;
 
 /** Runs at the start, and again whenever offline mode is switched off. */
@@ -24,8 +23,8 @@ export function initFromDb(): void {
   });
   try {
     // No send survives a restart. Stored times are whole seconds, so the cut-off lies past the present one.
-    sweepUnacknowledgedMessages(startupSweepDone ? undefined : Date.now() + 1000);
-    startupSweepDone = true;
+    sweepUnacknowledgedMessages(service.startupSweepDone ? undefined : Date.now() + 1000);
+    service.startupSweepDone = true;
   } catch (error) {
     logFailure('warn', 'ack_sweep_failed', error);
   }

@@ -33,9 +33,15 @@ export function automationConfigFor(user: RequestUser): WhatsAppAutomationConfig
   return { ...config, rules };
 }
 
-/** Anyone may send the Z rule back as it stands; only an owner who can see reports changes anything in it. */
+/** Gives the saved configuration as this user may see it. */
 export function saveAutomationConfigAs(user: RequestUser, patch: Fields): WhatsAppAutomationConfig {
-  if (!isList(patch.rules)) return saveAutomationConfig(patch);
+  saveAutomationConfig(permittedPatch(user, patch));
+  return automationConfigFor(user);
+}
+
+/** Anyone may send the Z rule back as it stands; only an owner who can see reports changes anything in it. */
+function permittedPatch(user: RequestUser, patch: Fields): Fields {
+  if (!isList(patch.rules)) return patch;
   const stored = ruleOf(getAutomationConfig(), Z_TRIGGER);
   const isZRule = (rule: unknown) => resolveWhatsAppRuleTrigger(rule) === Z_TRIGGER;
   const [sent] = patch.rules
@@ -45,7 +51,7 @@ export function saveAutomationConfigAs(user: RequestUser, patch: Fields): WhatsA
 
   const mayChange = user.role === 'owner' && hasPermission(user.userId, 'reports.view');
   const zRule = mayChange && sent ? sent : stored;
-  return saveAutomationConfig({ ...patch, rules: [zRule, ...patch.rules.filter((rule) => !isZRule(rule))] });
+  return { ...patch, rules: [zRule, ...patch.rules.filter((rule) => !isZRule(rule))] };
 }
 
 function readZDelivery(rule: Fields, stored: ZDelivery, user: RequestUser): ZDelivery {

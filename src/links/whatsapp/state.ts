@@ -14,6 +14,8 @@ export interface RecentBody {
 
 class WhatsAppServiceState {
   enabled = false;
+  /** The messages that an earlier process left pending have been failed. */
+  startupSweepDone = false;
   /** Set by a disable, a disconnect and the shutdown; cleared by an enable and a connect. */
   shuttingDown = false;
   /** Final for the process. */
