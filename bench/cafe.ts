@@ -37,6 +37,8 @@ export async function setUpCafe(register: Server): Promise<Cafe> {
     service_model: 'finedine',
   });
   const owner = await signIn(register);
+  // The automatic backup would hold the tills off in the middle of a measurement.
+  await owner.send('PUT', '/api/db-tools/local-backup', { enabled: false });
   const items = await createMenu(owner);
 
   const tableIds = [];

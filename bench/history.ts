@@ -14,9 +14,7 @@ const CUSTOMERS = 20_000;
 const DAY_MS = 86_400_000;
 
 const FIRST_NAMES = 'Anna Ben Carla David Elena Farid Grace Hugo Iris Jonas Kira Luis Maya Noah Olga Pavel'.split(' ');
-const LAST_NAMES = 'Adams Baker Costa Diaz Evans Fischer Garcia Hansen Ito Jones Kim Lopez Meyer Novak Ortiz'.split(
-  ' ',
-);
+const LAST_NAMES = 'Adams Baker Costa Diaz Evans Fox Garcia Hansen Ito Jones Kim Lopez Meyer Novak Ortiz'.split(' ');
 
 /** Each copy's ids lie this far beyond those of the copy before it. No table gains more rows in the model day. */
 const ID_STEP = 1000;
@@ -28,7 +26,15 @@ const someCustomer = (orderId: string) =>
   `iif(customer_id IS NULL, NULL, 'customer-' || ((${orderId} + @offset) * 7919 / 4 % ${CUSTOMERS}))`;
 
 const DATED_COLUMN = /_at$|^period_|^business_date$|_json$/;
-const SOLD_LINES = "reference_type = 'order_item'";
+
+/** A restore checks that each movement's stock follows from the one before. Every order takes the same from a pool. */
+const SOLD_STOCK = {
+  where: "reference_type = 'order_item'",
+  changes: {
+    reference_id: movedId('reference_id'),
+    stock_after: `stock_after + quantity_delta * ${ORDERS_A_DAY} * (@offset / ${ID_STEP} - 1)`,
+  },
+};
 
 /** What a copy changes besides ids and dates, and which rows belong to the model day where not all do. */
 const DAY_TABLES: Record<string, { changes: Record<string, string>; where?: string }> = {
@@ -43,8 +49,8 @@ const DAY_TABLES: Record<string, { changes: Record<string, string>; where?: stri
       payment_details: `json_set(${movedDates('payment_details')}, '$[0].cash_session_id', 1 + @offset)`,
     },
   },
-  inventory_movements: { changes: { reference_id: movedId('reference_id') }, where: SOLD_LINES },
-  supply_movements: { changes: { reference_id: movedId('reference_id') }, where: SOLD_LINES },
+  inventory_movements: SOLD_STOCK,
+  supply_movements: SOLD_STOCK,
   cash_closures: { changes: { z_number: movedId('z_number') } },
   cash_sessions: { changes: { closure_id: movedId('closure_id') } },
   cash_drawer_movements: { changes: { cash_session_id: movedId('cash_session_id') } },
@@ -63,7 +69,7 @@ export async function addHistory(dataDir: string, cafe: Cafe): Promise<void> {
   db.transaction(() => {
     addCustomers(db);
     copyModelDay(db);
-    settleCounters(db);
+    settleBooks(db);
   })();
   db.close();
 }
@@ -104,9 +110,11 @@ function copyModelDay(db: Database.Database): void {
   }
 }
 
-/** Today's numbers begin at 1 again, Z numbers go on from the last, and stock equals its ledger. */
-function settleCounters(db: Database.Database): void {
+/** The opening stock came first, today's numbers begin at 1, Z numbers go on, and stock equals its ledger. */
+function settleBooks(db: Database.Database): void {
   db.exec(`
+    UPDATE inventory_movements SET created_at = date(created_at, '-${DAYS} days') || ' 00:00:00' WHERE id < ${ID_STEP};
+    UPDATE supply_movements SET created_at = date(created_at, '-${DAYS} days') || ' 00:00:00' WHERE id < ${ID_STEP};
     DELETE FROM sequences WHERE name IN ('orders', 'bills');
     UPDATE sequences SET current_value = (SELECT MAX(z_number) FROM cash_closures) WHERE name = 'z_report';
     UPDATE products SET stock_quantity = (SELECT TOTAL(quantity_delta) FROM inventory_movements WHERE product_id = products.id);

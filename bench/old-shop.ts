@@ -16,6 +16,7 @@ const EXPORT_DAYS = 93;
 interface Shop {
   readonly register: Server;
   readonly till: Till;
+  readonly firstLooksMs: number;
 }
 
 export async function compareShops(newDir: string, oldDir: string, cafe: Cafe): Promise<void> {
@@ -50,8 +51,7 @@ export async function compareShops(newDir: string, oldDir: string, cafe: Cafe): 
 async function openShop(dataDir: string, cafe: Cafe): Promise<Shop> {
   const register = await launchRegister(dataDir);
   const till = new Till(await signIn(register), cafe);
-  await till.startTrading();
-  return { register, till };
+  return { register, till, firstLooksMs: await till.startTrading() };
 }
 
 /** Each finds the same orders in both shops: the regulars have not been customers before today. */
@@ -59,6 +59,7 @@ function readsOf({ regulars }: Cafe): Record<string, string> {
   const search = (text = '') => `/api/orders?search=${encodeURIComponent(text)}`;
   return {
     'active orders': '/api/orders?view=active',
+    'unpaid orders': '/api/orders?view=unpaid',
     tables: '/api/tables',
     'kitchen board': '/api/kds/orders',
     'current shift': '/api/cash-sessions/current',
@@ -86,10 +87,11 @@ async function timeSalesWithScreens(shops: readonly Shop[]): Promise<number[]> {
   return medians;
 }
 
-async function timeLongJobs({ register, till }: Shop, dataDir: string): Promise<void> {
+async function timeLongJobs({ register, till, firstLooksMs }: Shop, dataDir: string): Promise<void> {
   const print = (label: string, milliseconds: number) => printRow(`  ${label}`, amount(milliseconds, 'ms'));
   printHeading('Long jobs in the old shop, once each');
   print('start-up', register.launchMs);
+  print('first look at shift, orders and kitchen', firstLooksMs);
 
   await till.settleTables();
   const counted = await till.closeShift();

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { buildSync } from 'esbuild';
 import { Client } from './client.ts';
 
-/** Under the project, where the packages can be found, and apart from a `dist/` that may be in use. */
-const BUILD_FOLDER = 'node_modules/.cache/mirel-bench';
+/** Apart from a `dist/` that may be in use, but in the project as that is: elsewhere Node would parse the bundle twice. */
+const BUILD_FOLDER = 'release/bench';
 const REGISTER = join(BUILD_FOLDER, 'server.js');
 const FLOOR = join(BUILD_FOLDER, 'floor.mjs');
 

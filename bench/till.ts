@@ -3,6 +3,7 @@ import type { Client } from './client.ts';
 import { timed } from './timing.ts';
 
 const FLOAT_CENTS = 10_000;
+const FIRST_LOOKS = ['/api/cash-sessions/current', '/api/orders?view=unpaid', '/api/kds/orders'];
 
 /** One sale in this many is to a known customer. */
 const SALES_PER_REGULAR = 4;
@@ -28,10 +29,14 @@ export class Till {
     private readonly cafe: Cafe,
   ) {}
 
-  /** Every sale that is measured is taxed. */
-  async startTrading(): Promise<void> {
+  /**
+   * Switches tax on, opens the shift and takes the first looks, whose time it gives. They build the connection's TEMP
+   * indexes, which every later sale then has to keep, as in a real shop.
+   */
+  async startTrading(): Promise<number> {
     await enableTax(this.client);
     await this.openShift();
+    return timed(() => Promise.all(FIRST_LOOKS.map((path) => this.client.get(path))));
   }
 
   async openShift(): Promise<void> {
