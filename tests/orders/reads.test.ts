@@ -96,6 +96,8 @@ describe('the list', () => {
     addCustomerRow('room', 'Room 2044');
     const [gabi, room] = [addOrder({ customer_id: 'gabi' }), addOrder({ customer_id: 'room' })];
     const numbered = addOrder({ order_number: 'ORD-20-44' });
+    const long = addOrder({ order_number: 'BAR-20260310-0007' });
+    addOrder({ order_number: 'TAB-20260310-0007' });
     const expected = {
       abi: [gabi],
       öz: [gabi],
@@ -103,6 +105,7 @@ describe('the list', () => {
       '20-44': [numbered, gabi],
       '2044': [room, gabi],
       'ord-2': [numbered],
+      'bar-20260310-0007': [long],
       'm "2': [],
       a2044: [],
     };

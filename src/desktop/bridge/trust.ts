@@ -27,7 +27,7 @@ export function isCurrentRendererFrame(message: Message): boolean {
   });
 }
 
-/** The looser rule, for registering a nonce only: any page of this machine, whatever its port or window. */
+/** The looser rule, for registering a nonce only: every page of this machine, whatever its port or window. */
 export function isTrustedSender({ sender }: Message): boolean {
   return holds(() => isOneOf(['localhost', '127.0.0.1'], plainHttpUrl(sender.getURL())?.hostname));
 }

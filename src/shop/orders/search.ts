@@ -10,6 +10,9 @@ export type Condition = readonly [text: string, ...values: SqlValue[]];
 /** Trigrams need three characters. The index also folds "İ" otherwise than we do, which shows after a final "i". */
 const INDEXABLE = /^[\x20-\x7e]{3,}(?<![iI])$/;
 
+/** All order numbers begin alike, and to look that beginning up would walk the index of the whole history. */
+const TELLING_TAIL = 10;
+
 const NAME_MATCHES = 'orders_search_contains(name, ?)';
 const PHONE_MATCHES = 'orders_search_digits_contains(phone_digits, ?) OR orders_search_digits_contains(phone, ?)';
 
@@ -28,20 +31,26 @@ export function searchConditions(text: string): Condition[] {
   if (!INDEXABLE.test(text) || !isSearchIndexAvailable()) return [matchRule];
 
   // The indexes only narrow the rows on which the rule is tried. They cannot see past the punctuation of a phone number.
-  const phrase = `"${text.replaceAll('"', '""')}"`;
   const [isCandidate, ...candidateValues]: Condition = isPhoneSearch
     ? [customerMatches, ...customerValues]
-    : ['customers.rowid IN (SELECT rowid FROM customers_search_fts WHERE customers_search_fts MATCH ?)', phrase];
+    : [
+        'customers.rowid IN (SELECT rowid FROM customers_search_fts WHERE customers_search_fts MATCH ?)',
+        phraseOf(text),
+      ];
   const candidates: Condition = [
     `orders.id IN (
       SELECT rowid FROM orders_search_fts WHERE orders_search_fts MATCH ?
       UNION ALL
       SELECT theirs.id FROM customers CROSS JOIN orders AS theirs ON theirs.customer_id = customers.id
       WHERE ${isCandidate})`,
-    phrase,
+    phraseOf(text.slice(-TELLING_TAIL)),
     ...candidateValues,
   ];
   return [candidates, matchRule];
+}
+
+function phraseOf(text: string): string {
+  return `"${text.replaceAll('"', '""')}"`;
 }
 
 function isSearchIndexAvailable(): boolean {
