@@ -1,6 +1,7 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { getDatabase, withTxn } from '../../src/db/connection.ts';
 import { insertRow, sql } from '../../src/db/sql.ts';
+import { listProducts } from '../../src/shop/catalog/products/reads.ts';
 import { resolveOrderItemVariant, variantUnitPrice } from '../../src/shop/catalog/variant-resolution.ts';
 import type { Json } from '../support/client.ts';
 import { addAddonGroup, addCategory, addProduct, createMenu, type Menu } from '../support/menu.ts';
@@ -364,13 +365,13 @@ describe('reading', () => {
     const statements = vi.spyOn(Object.getPrototypeOf(getDatabase().prepare('SELECT 1')), 'all');
     const singles = vi.spyOn(Object.getPrototypeOf(getDatabase().prepare('SELECT 1')), 'get');
     onTestFinished(() => void vi.restoreAllMocks());
-    const measure = async () => {
-      await shop.owner.get('/api/products').ok();
+    // Counted without waiting, so that no background timer can add a statement of its own.
+    const countStatements = () => {
       vi.clearAllMocks();
-      const { body, bytes } = await shop.owner.get('/api/products');
-      return { body, bytes, count: statements.mock.calls.length + singles.mock.calls.length };
+      listProducts({}, true);
+      return statements.mock.calls.length + singles.mock.calls.length;
     };
-    const few = await measure();
+    const forSix = countStatements();
     withTxn(() => {
       for (let n = 0; n < 1994; n++) {
         insertRow('products', { id: `p${n}`, name: 'Z', image_url: 'data:image/png;base64,AAAA' });
@@ -378,13 +379,13 @@ describe('reading', () => {
         insertRow('addon_group_product', { product_id: `p${n}`, addon_group_id: menu.extras.id });
       }
     });
-    const many = await measure();
+    const many = await shop.owner.get('/api/products');
     expect(many.body.products[1999]).toMatchObject({
       has_image: true,
       variants: [{ name: 'V' }],
       addon_groups: [{ name: 'Extras' }],
     });
-    expect(many.count).toBe(few.count);
+    expect(countStatements()).toBe(forSix);
     expect(many.bytes.includes('base64')).toBe(false);
   });
 
