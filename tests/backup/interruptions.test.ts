@@ -1,6 +1,6 @@
 import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { wireDrive } from '../../src/app/wiring/drive.ts';
 import { replacementBoundary } from '../../src/backup/boundary/boundary.ts';
 import { createBackup } from '../../src/backup/files/create.ts';
@@ -70,7 +70,6 @@ function freezeFolder(): () => void {
     preserveTimestamps: true,
     filter: (path) => !path.includes('mirel-backup-'),
   });
-  onTestFinished(() => rmSync(frozen, { recursive: true }));
   return () => {
     closeDatabase();
     rmSync(dataDir, { recursive: true });

@@ -8,20 +8,24 @@ import { initDatabase } from '../../src/db/open.ts';
 import { getDbPath } from '../../src/db/paths.ts';
 import { readIdealSchema } from '../../src/db/schema/reference.ts';
 import { insertRow } from '../../src/db/sql.ts';
-import { host, setHost } from '../../src/platform/host.ts';
+import { setHost } from '../../src/platform/host.ts';
 import { createWindowlessHost } from '../../src/platform/windowless-host.ts';
 import { clock, TEST_START } from './clock.ts';
 
 /** Gives each test an empty data folder and no register, for what happens before one runs. */
 export function useDataFolder(): void {
+  let folder: string;
   beforeEach(() => {
-    vi.stubEnv('MIREL_E2E_USER_DATA_DIR', mkdtempSync(join(tmpdir(), 'mirel-test-')));
+    folder = mkdtempSync(join(tmpdir(), 'mirel-test-'));
+    vi.stubEnv('MIREL_E2E_USER_DATA_DIR', join(folder, 'data'));
+    // A test that makes removals fail would otherwise leave the register's staged files behind.
+    vi.stubEnv('TMPDIR', folder);
     setHost(createWindowlessHost());
     clock.set(TEST_START);
   });
   afterEach(() => {
     closeDatabase();
-    rmSync(host().dataDir, { recursive: true, force: true });
+    rmSync(folder, { recursive: true, force: true });
     vi.unstubAllEnvs();
     vi.useRealTimers();
   });
