@@ -224,7 +224,7 @@ describe('documents', () => {
     showSaveDialog.mockResolvedValue({ canceled: false, filePath: path });
     expect(await bridge.saveHtmlAsPdf({ html: '<p>', pageSize: 'Letter' })).toEqual({ success: true, path });
 
-    const { options, webContents, state } = await opened;
+    const { options, page: webContents, state } = await opened;
     const [filter] = webContents.session.webRequest.onBeforeRequest.mock.lastCall;
     const urls = [webContents.getURL(), 'data:image/png;base64,', 'file:///etc/passwd', 'https://example.invalid/'];
     expect(urls.map((url) => filter({ url }, ({ cancel }: Json) => cancel))).toEqual([false, false, true, true]);

@@ -20,7 +20,7 @@ interface Launch {
   process?: object;
 }
 
-const PROCESS_EVENTS = ['SIGTERM', 'SIGINT', 'uncaughtException', 'unhandledRejection'];
+const PROCESS_EVENTS = ['SIGTERM', 'SIGINT', 'SIGHUP', 'uncaughtException', 'unhandledRejection'];
 const scripts = new Map<string, string>();
 
 /** Lets every promise that needs no timer or socket settle. */

@@ -8,6 +8,8 @@ import { vi } from 'vitest';
 import { keyFileStorage } from '../../src/platform/key-file-storage.ts';
 import type { Json } from '../support/client.ts';
 
+const LOAD_ABORTED = -3;
+
 export const frameAt = (url: string) => ({ url, frameToken: randomUUID(), detached: false });
 
 /** Emits an event that its listeners can cancel, and says whether one did. */
@@ -44,6 +46,17 @@ export class Page extends EventEmitter {
     this.mainFrame = frameAt(url);
     this.inbox = new EventEmitter();
   }
+
+  finishLoad(): void {
+    this.emit('did-navigate', {}, this.getURL(), 200, 'OK');
+    this.emit('did-finish-load');
+  }
+
+  /** Unless it was cancelled, the error page then loads under the address that failed, without "did-navigate". */
+  failLoad(code: number, isMainFrame = true): void {
+    this.emit('did-fail-load', {}, code, 'failed', this.getURL(), isMainFrame);
+    if (isMainFrame && code !== LOAD_ABORTED) this.emit('did-finish-load');
+  }
 }
 
 interface Setting {
@@ -61,6 +74,10 @@ export function createElectron({ dataDir, isPackaged, hasLock }: Setting) {
   const events = new EventEmitter();
   const next = (name: string) => new Promise<Json>((resolve) => events.once(name, resolve));
   const ready = next('ready');
+  const keyring = keyFileStorage(join(dataDir, 'keyring'));
+  const liveWindows = () => windows.filter((window) => !window.isDestroyed());
+  let isReady = false;
+  let isQuitting = false;
 
   const app = Object.assign(new EventEmitter(), {
     isPackaged,
@@ -79,14 +96,17 @@ export function createElectron({ dataDir, isPackaged, hasLock }: Setting) {
     exit: (code: number) => events.emit('exit', code),
     quit: vi.fn(() => {
       app.emit('before-quit');
-      for (const window of windows) if (!window.isDestroyed()) window.close();
-      if (windows.every((window) => window.isDestroyed()) && !isPrevented(app, 'will-quit')) app.exit(0);
+      isQuitting = true;
+      for (const window of liveWindows()) window.close();
+      isQuitting = false;
+      if (liveWindows().length === 0 && !isPrevented(app, 'will-quit')) app.exit(0);
     }),
   });
 
   class BrowserWindow extends EventEmitter {
-    static fromWebContents = (page: Page) => windows.find((window) => window.webContents === page) ?? null;
-    readonly webContents: Page;
+    static fromWebContents = (page: Page) => liveWindows().find((window) => window.page === page) ?? null;
+    /** For a test that looks at the page of a window that is gone. */
+    readonly page: Page;
     readonly state = { visible: false, destroyed: false, maximized: false, fullScreen: false };
     focus = vi.fn();
     setSize = vi.fn();
@@ -99,8 +119,17 @@ export function createElectron({ dataDir, isPackaged, hasLock }: Setting) {
 
     constructor(readonly options: Json) {
       super();
-      this.webContents = new Page(options.webPreferences?.partition ? newSession() : sharedSession);
+      if (!isReady) throw new Error('Cannot create BrowserWindow before app is ready');
+      if (options.name && liveWindows().some((window) => window.options.name === options.name)) {
+        throw new Error(`Window name '${options.name}' is already in use`);
+      }
+      this.page = new Page(options.webPreferences?.partition ? newSession() : sharedSession);
       windows.push(this);
+    }
+
+    get webContents(): Page {
+      this.assertAlive();
+      return this.page;
     }
 
     setTitleBarOverlay(): void {}
@@ -118,17 +147,22 @@ export function createElectron({ dataDir, isPackaged, hasLock }: Setting) {
       this.change({ fullScreen }, `${fullScreen ? 'enter' : 'leave'}-full-screen`);
 
     close(): void {
-      if (!isPrevented(this, 'close')) this.change({ destroyed: true, visible: false }, 'closed');
+      if (!isPrevented(this, 'close')) this.destroy();
     }
 
     destroy(): void {
       this.change({ destroyed: true, visible: false }, 'closed');
-      if (windows.every((window) => window.isDestroyed())) app.emit('window-all-closed');
+      if (!isQuitting && liveWindows().length === 0) app.emit('window-all-closed');
     }
 
     private change(changes: object, event: string): void {
+      this.assertAlive();
       Object.assign(this.state, changes);
       this.emit(event);
+    }
+
+    private assertAlive(): void {
+      if (this.state.destroyed) throw new TypeError('Object has been destroyed');
     }
   }
 
@@ -186,11 +220,15 @@ export function createElectron({ dataDir, isPackaged, hasLock }: Setting) {
     nativeImage: { createFromPath: (path: string) => ({ isEmpty: () => !existsSync(path), resize: () => ({}) }) },
     nativeTheme: { shouldUseDarkColors: false },
     powerMonitor: new EventEmitter(),
-    safeStorage: keyFileStorage(join(dataDir, 'keyring')),
+    safeStorage: { ...keyring, isEncryptionAvailable: () => isReady && keyring.isEncryptionAvailable() },
     shell: { openExternal: vi.fn(async (_url: string) => {}), showItemInFolder: vi.fn() },
   };
 
-  const becomeReady = () => events.emit('ready');
+  function becomeReady(): void {
+    isReady = true;
+    events.emit('ready');
+  }
+
   return { ...exported, exported, windows, trays, popups, handlers, next, becomeReady, exitCode: next('exit') };
 }
 

@@ -61,7 +61,7 @@ describe('start and quit', () => {
     ['gnome_libsecret', true],
     ['basic_text', false],
   ])('trusts the Linux key store %s with the tokens of outside accounts: %s', async (backend, isProtected) => {
-    const { electron } = await loadDesktop();
+    const { electron } = await startDesktop();
     Object.assign(electron.safeStorage, { getSelectedStorageBackend: () => backend });
     const { hasProtectedKeyStore } = await import('../../src/platform/secure-file.ts');
     expect(hasProtectedKeyStore()).toBe(isProtected);
@@ -167,12 +167,11 @@ describe('activation', () => {
 describe('recovery', () => {
   it('retries a load ten times, replaces the window once, then relaunches', async () => {
     const { electron, window } = await startDesktop({ process: { argv } });
-    const fail = (code = -102, isMainFrame = true) =>
-      newest(electron).webContents.emit('did-fail-load', {}, code, 'refused', '', isMainFrame);
+    const fail = (code = -102, isMainFrame = true) => newest(electron).webContents.failLoad(code, isMainFrame);
     fail(-3);
     fail(-102, false);
     fail();
-    window.webContents.emit('did-finish-load');
+    window.webContents.finishLoad();
     vi.advanceTimersByTime(2000);
     expect(window.loadURL).toHaveBeenCalledOnce();
 
@@ -187,18 +186,38 @@ describe('recovery', () => {
     expect(electron.windows.map((each) => each.isDestroyed())).toEqual([true, false]);
     expect(electron.app.quit).not.toHaveBeenCalled();
 
-    newest(electron).webContents.navigate('chrome-error://chromewebdata/');
-    newest(electron).webContents.emit('did-finish-load');
+    // An error that is not retried is found when the window is to be shown.
+    fail(-324);
     vi.advanceTimersByTime(10_000);
     expect(await electron.exitCode).toBe(0);
     expect(electron.app.relaunch.mock.calls).toEqual([[{ args: ['--kiosk', ATTEMPT_FLAG] }]]);
+  });
+
+  it('shows a window whose page arrived after a failure, or whose next load was only cancelled', async () => {
+    const { electron, window } = await startDesktop();
+    window.webContents.failLoad(-102);
+    vi.advanceTimersByTime(375);
+    window.webContents.finishLoad();
+    window.webContents.failLoad(-3);
+    window.webContents.failLoad(-102, false);
+    vi.advanceTimersByTime(10_000);
+    expect([electron.windows.length, window.isVisible()]).toEqual([1, true]);
+  });
+
+  it('relaunches the file of an AppImage, not the program inside its mount', async () => {
+    const { electron } = await startDesktop({ env: { APPIMAGE: '/opt/Mirel.AppImage' }, process: { argv } });
+    electron.app.emit('child-process-gone', {}, { type: 'GPU', reason: 'crashed' });
+    await electron.exitCode;
+    expect(electron.app.relaunch.mock.calls).toEqual([
+      [{ execPath: '/opt/Mirel.AppImage', args: ['--kiosk', '--disable-gpu', ATTEMPT_FLAG] }],
+    ]);
   });
 
   it('replaces a crashed page, and gives up the GPU when it crashes again within half a minute', async () => {
     const { electron, dataDir } = await startDesktop({ process: { argv } });
     async function crashAfter(uptime: number, reason = 'crashed') {
       const page = newest(electron).webContents;
-      page.emit('did-finish-load');
+      page.finishLoad();
       vi.advanceTimersByTime(uptime);
       page.emit('render-process-gone', {}, { reason });
       await settle();

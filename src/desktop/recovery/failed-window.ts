@@ -1,4 +1,3 @@
-import type { BrowserWindow } from 'electron';
 import { log } from '../../platform/log.ts';
 
 interface Destroyable {
@@ -12,15 +11,6 @@ interface Lifecycle<Window> {
   isRuntimeHealthy(): boolean;
   requestRelaunch(reason: string): unknown;
   createWindow(): void;
-}
-
-/** Whether the window holds the browser engine's own error page. */
-export function isFailedWindowDocument(window: BrowserWindow): boolean {
-  try {
-    return window.webContents.getURL().startsWith('chrome-error://');
-  } catch {
-    return true;
-  }
 }
 
 export function shouldQuitOnAllWindowsClosed(platform: string, isReplacingWindow: boolean): boolean {

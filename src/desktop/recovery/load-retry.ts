@@ -1,9 +1,10 @@
 import type { BrowserWindow } from 'electron';
 import { log } from '../../platform/log.ts';
-import { isFailedWindowDocument } from './failed-window.ts';
 
 /** Connection refused, name not resolved, internet disconnected, connection timed out. */
 const TRANSIENT_LOAD_ERRORS = [-102, -105, -106, -118];
+/** A cancelled load leaves the old document in place, and no error page. */
+const LOAD_ABORTED = -3;
 const MAX_LOAD_RETRIES = 10;
 const BASE_RETRY_DELAY_MS = 250;
 const MAX_RETRY_DELAY_MS = 2000;
@@ -19,6 +20,14 @@ interface LoadOutcomes {
   onFirstLoad(): void;
   /** Told once for each run of failures. */
   onRetryExhausted(failure: LoadFailure, retries: number): void;
+}
+
+/** The address cannot tell which windows these are: on the error page, `getURL()` gives the address that failed. */
+const windowsOnErrorPage = new WeakSet<BrowserWindow>();
+
+/** Whether the window holds the browser engine's own error page. */
+export function isFailedWindowDocument(window: BrowserWindow): boolean {
+  return windowsOnErrorPage.has(window);
 }
 
 function calculateRetryDelay(attempt: number): number {
@@ -40,6 +49,7 @@ export function setupWindowLoadRetry(window: BrowserWindow, targetUrl: () => str
   window.webContents.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
     if (isMainFrame === false) return;
     log.error('[Window] Failed to load:', errorCode, errorDescription, validatedURL);
+    if (errorCode !== LOAD_ABORTED) windowsOnErrorPage.add(window);
     if (!TRANSIENT_LOAD_ERRORS.includes(errorCode) || isExhausted) return;
     clearTimeout(timer);
     if (retries < MAX_LOAD_RETRIES) {
@@ -54,8 +64,11 @@ export function setupWindowLoadRetry(window: BrowserWindow, targetUrl: () => str
     }
   });
 
+  // Electron reports this only for a page that has arrived, never for the error page.
+  window.webContents.on('did-navigate', () => windowsOnErrorPage.delete(window));
+
   window.webContents.on('did-finish-load', () => {
-    // The engine's error page is a document too, and its arrival is no success.
+    // The error page finishes loading too, which is no success.
     if (isFailedWindowDocument(window)) return;
     retries = 0;
     isExhausted = false;

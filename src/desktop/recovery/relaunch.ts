@@ -75,7 +75,9 @@ function performAppRelaunch(): void {
     disableGpu: shouldDisableGpuOnRelaunch,
     hasSwitch: (name) => app.commandLine.hasSwitch(name),
   });
-  app.relaunch(isUnpackaged ? { execPath: process.execPath, args } : { args });
+  // An AppImage runs from a mount that is gone when this process has ended, so its file is started instead.
+  const execPath = isUnpackaged ? process.execPath : envText('APPIMAGE');
+  app.relaunch(execPath ? { execPath, args } : { args });
 }
 
 async function showRuntimeStuckDialog(reason: string): Promise<void> {
