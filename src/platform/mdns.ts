@@ -1,3 +1,4 @@
+import type { EventEmitter } from 'node:events';
 import { Bonjour } from 'bonjour-service';
 import { host } from './host.ts';
 import { getLocalIP } from './lan-addresses.ts';
@@ -18,10 +19,23 @@ export function getMdnsUrl(port: number): string | null {
 
 /** Announces the register on the shop's network. A failure only costs the name: the numeric addresses still work. */
 export function startMdns(): void {
+  try {
+    const starting = new Bonjour({}, (error: unknown) => log.warn('[mDNS] Could not answer a query:', error));
+    advertiser = starting;
+    // The port is bound later, and only the advertiser's private socket reports the result.
+    // biome-ignore lint/complexity/useLiteralKeys: TypeScript allows a private member only in brackets
+    const socket: EventEmitter = starting['server'].mdns;
+    socket.once('ready', () => advertiser === starting && publish(starting));
+    socket.on('error', (error) => advertiser === starting && giveUp(error));
+  } catch (error) {
+    giveUp(error);
+  }
+}
+
+function publish(bonjour: Bonjour): void {
   const { server, kds, serverApp } = getPorts();
   try {
-    advertiser = new Bonjour({}, (error: unknown) => log.warn('[mDNS] Could not answer a query:', error));
-    advertiser.publish({
+    bonjour.publish({
       name: 'Pellic',
       type: 'http',
       host: LOCAL_NAME,
@@ -40,14 +54,25 @@ export function startMdns(): void {
     log.info(`[mDNS] Kitchen display at http://${LOCAL_NAME}:${kds} (IP fallback: http://${ip}:${kds})`);
     log.info(`[mDNS] Server App at http://${LOCAL_NAME}:${serverApp} (IP fallback: http://${ip}:${serverApp})`);
   } catch (error) {
-    log.warn('[mDNS] Could not start Bonjour:', error);
+    giveUp(error);
   }
 }
 
-export async function stopMdns(): Promise<void> {
-  const running = advertiser;
+/** Nothing is withdrawn: a socket that is not bound would never report that it has sent the withdrawal. */
+function giveUp(error: unknown): void {
+  log.warn('[mDNS] Could not start Bonjour:', error);
+  takeAdvertiser()?.destroy();
+}
+
+function takeAdvertiser(): Bonjour | undefined {
+  const taken = advertiser;
   advertiser = undefined;
   published = false;
+  return taken;
+}
+
+export async function stopMdns(): Promise<void> {
+  const running = takeAdvertiser();
   if (!running) return;
 
   const failures: unknown[] = [];

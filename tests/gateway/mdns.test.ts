@@ -1,33 +1,51 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { log } from '../../src/platform/log.ts';
 import { getMdnsUrl, startMdns, stopMdns } from '../../src/platform/mdns.ts';
 import { setBoundPort } from '../../src/platform/ports.ts';
 
-// Multicast would leave the machine.
-const advertiser = vi.hoisted(() => ({
-  publish: vi.fn(),
-  unpublishAll: vi.fn((done: () => void) => done()),
-  destroy: vi.fn(),
-}));
-vi.mock('bonjour-service', () => ({
-  Bonjour: class {
-    constructor() {
-      Object.assign(this, advertiser);
-    }
-  },
-}));
+// The real advertiser, kept on loopback: multicast would leave the machine.
+const network = vi.hoisted(() => ({ ip: '127.0.0.1', interface: '127.0.0.1', multicast: false, port: 0 }));
+vi.mock('bonjour-service', async (original) => {
+  const { Bonjour } = await original<typeof import('bonjour-service')>();
+  return {
+    Bonjour: class extends Bonjour {
+      constructor(options: object, onError: () => void) {
+        super({ ...options, ...network }, onError);
+      }
+    },
+  };
+});
 vi.mock('../../src/platform/host.ts', () => ({ host: () => ({ version: '9.9.9' }) }));
 
-beforeEach(() => void vi.clearAllMocks());
+/** Takes a free port for the advertiser, as another program would. */
+async function holdPort() {
+  const holder = createSocket('udp4').bind(0, network.ip);
+  await once(holder, 'listening');
+  network.port = holder.address().port;
+  return holder;
+}
 
-const fail = () => {
-  throw new Error('no network');
-};
+async function spyOnAdvertiser<Name extends 'publish' | 'unpublishAll' | 'destroy'>(name: Name) {
+  const { Bonjour } = await vi.importActual<typeof import('bonjour-service')>('bonjour-service');
+  const spy = vi.spyOn(Bonjour.prototype, name);
+  onTestFinished(() => spy.mockRestore());
+  return spy;
+}
+
+async function advertise(): Promise<void> {
+  await once((await holdPort()).close(), 'close');
+  startMdns();
+  await vi.waitFor(() => expect(getMdnsUrl(3003)).toBe('http://pellic.local:3003'), 10_000);
+}
 
 it('advertises the ports that were bound until it is stopped', async () => {
+  const [publish, destroy] = [await spyOnAdvertiser('publish'), await spyOnAdvertiser('destroy')];
   setBoundPort('server', 3002);
   setBoundPort('kds', 3003);
   setBoundPort('serverApp', 3004);
-  startMdns();
+  await advertise();
   const txt = {
     version: '9.9.9',
     kds: '/kds',
@@ -35,24 +53,31 @@ it('advertises the ports that were bound until it is stopped', async () => {
     server_app: '/server-standalone',
     server_app_port: '3004',
   };
-  expect(advertiser.publish).toHaveBeenCalledWith({
-    name: 'Pellic',
-    type: 'http',
-    host: 'pellic.local',
-    port: 3002,
-    txt,
-  });
-  expect(getMdnsUrl(3003)).toBe('http://pellic.local:3003');
+  expect(publish).toHaveBeenCalledWith({ name: 'Pellic', type: 'http', host: 'pellic.local', port: 3002, txt });
   await Promise.all([stopMdns(), stopMdns()]);
   expect(getMdnsUrl(3003)).toBeNull();
-  expect(advertiser.destroy).toHaveBeenCalledOnce();
+  expect(destroy).toHaveBeenCalledOnce();
 });
 
-it('offers no name when it cannot advertise, and lets go of the advertiser even when withdrawing fails', async () => {
-  advertiser.publish.mockImplementationOnce(fail);
-  advertiser.unpublishAll.mockImplementationOnce(fail);
+it('says so, offers no name and stops cleanly when another program holds the port', async () => {
+  const holder = await holdPort();
+  onTestFinished(() => void holder.close());
+  const warn = vi.spyOn(log, 'warn');
   startMdns();
+  await vi.waitFor(() => expect(warn).toHaveBeenCalled(), 10_000);
   expect(getMdnsUrl(3001)).toBeNull();
+  await stopMdns();
+  expect(warn.mock.calls).toEqual([
+    ['[mDNS] Could not start Bonjour:', expect.objectContaining({ code: 'EADDRINUSE' })],
+  ]);
+});
+
+it('lets go of the advertiser even when withdrawing fails', async () => {
+  const [withdraw, destroy] = [await spyOnAdvertiser('unpublishAll'), await spyOnAdvertiser('destroy')];
+  withdraw.mockImplementation(() => {
+    throw new Error('no network');
+  });
+  await advertise();
   await expect(stopMdns()).rejects.toThrow('no network');
-  expect(advertiser.destroy).toHaveBeenCalledOnce();
+  expect(destroy).toHaveBeenCalledOnce();
 });
