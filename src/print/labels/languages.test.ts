@@ -30,7 +30,7 @@ const SCRIPTS: Partial<Record<PrintLanguage, readonly string[]>> = {
 const SPELLED_AS_IN_ENGLISH: Partial<Record<PrintLanguage, readonly string[]>> = {
   de: ['Online', 'Name'],
   es: ['TOTAL', 'Total', 'Total:', 'Subtotal', 'No'],
-  fil: ['Subtotal', 'Online', 'Menu'],
+  fil: ['Subtotal', 'Online', 'Menu', 'Cash'],
   fr: ['TOTAL', 'Total', 'Total:', 'Type', 'Date', 'Date:', 'Taxes', 'Table: {name}'],
   id: ['TOTAL', 'Total', 'Total:', 'Subtotal'],
   it: ['Online', 'No'],

@@ -138,9 +138,9 @@ export const bn: LabelTable = {
   'print.restock.shiftClosed': 'শিফট বন্ধ হয়েছে',
   'print.restock.telegramTest': 'Pellic পরীক্ষামূলক বার্তা: এই গ্রুপে মজুতের সতর্কবার্তা আসবে।',
 
-  'print.refund.heading': 'অর্থ ফেরত',
-  'print.refund.total': 'ফেরত',
-  'print.refund.netTotal': 'ফেরতের পর মোট',
+  'print.refund.heading': 'রিফান্ড',
+  'print.refund.total': 'রিফান্ড',
+  'print.refund.netTotal': 'রিফান্ডের পর মোট',
 
   'print.report.titleSales': 'বিক্রয় রিপোর্ট',
   'print.report.period': 'সময়কাল',

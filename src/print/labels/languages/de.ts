@@ -2,12 +2,12 @@ import type { LabelTable } from '../concepts.ts';
 
 /** The German labels. */
 export const de: LabelTable = {
-  'print.taxInvoiceTitle': 'STEUERRECHNUNG',
+  'print.taxInvoiceTitle': 'RECHNUNG',
   'print.invoiceTitle': 'RECHNUNG',
   'print.invoiceNumber': 'Rechnung Nr.:',
   'print.time': 'Uhrzeit',
   'print.customerShort': 'Kunde',
-  'print.numberShort': 'Kunden-Nr.',
+  'print.numberShort': 'Kunden-Tel.',
   'print.customerDetails': 'Kundendaten',
   'print.address': 'Adresse',
   'print.call': 'Anruf',
@@ -209,7 +209,7 @@ export const de: LabelTable = {
 
   'receipt.billNumber': 'Beleg-Nr.',
   'receipt.date': 'Datum',
-  'receipt.customerNo': 'Kunden-Nr.',
+  'receipt.customerNo': 'Kunden-Tel.',
   'receipt.phone': 'Tel.',
   'receipt.item': 'Artikel',
   'receipt.qty': 'Anz.',

@@ -1,10 +1,13 @@
 /** The English labels: the key space of every language's table, and what a language without a table prints. */
 export const en = {
+  // The title of a guest's bill that includes tax. Not a bill from the tax office, nor a statutory tax document.
   'print.taxInvoiceTitle': 'TAX INVOICE',
   'print.invoiceTitle': 'INVOICE',
+  // Before the number of a guest's bill, which is usually paid already.
   'print.invoiceNumber': 'Invoice #:',
   'print.time': 'Time',
   'print.customerShort': 'Customer',
+  // Before the guest's phone number.
   'print.numberShort': 'Customer No',
   'print.customerDetails': 'Customer Details',
   'print.address': 'Address',
@@ -41,6 +44,7 @@ export const en = {
   'print.deliverySlip.toCollect': 'TO COLLECT',
   'print.deliverySlip.refunded': 'REFUNDED',
   'print.deliverySlip.partiallyRefunded': 'PARTIALLY REFUNDED',
+  // After the amount to collect, and only when the guest will pay in cash.
   'print.deliverySlip.cashOnDelivery': 'Cash on Delivery',
   'print.deliverySlip.amountDue': 'Amount Due',
   'print.deliverySlip.multiplePaymentMethods': 'Multiple payment methods',
@@ -53,9 +57,11 @@ export const en = {
   'print.zReport.periodEnd': 'Period end:',
   'print.zReport.openingFloat': 'In the drawer at opening',
   'print.zReport.cashMovements': 'Cash movements',
+  // Beside the cash that was put into the drawer without a sale.
   'print.zReport.payIn': 'Pay in',
   'print.zReport.payOut': 'Pay out',
   'print.zReport.safeDrop': 'Safe drop',
+  // Heads a list of sales with one row for each payment method.
   'print.zReport.payments': 'Sales by payment method',
   'print.zReport.refunds': 'Refunds',
   'print.zReport.tax': 'Tax breakdown',
@@ -66,6 +72,7 @@ export const en = {
   'print.zReport.payShift': 'Day rate',
   'print.zReport.payHourly': 'Hourly pay',
   'print.zReport.paySales': 'Sales share',
+  // Beside one bonus for the shift, earned by the size of its average bill. Not a bonus for each bill.
   'print.zReport.payBonus': 'Check bonus',
   'print.zReport.payTotal': 'To pay',
   'print.zReport.stockLeft': 'Stock left',
@@ -73,6 +80,7 @@ export const en = {
   'print.zReport.countedCash': 'Counted cash',
   'print.zReport.variance': 'Variance',
   'print.zReport.cashCheck': 'CASH CHECK',
+  // Here and in `cashRefunds`, cash is notes and coins as opposed to cards.
   'print.zReport.cashSales': 'Cash sales',
   'print.zReport.cashRefunds': 'Cash refunds',
   'print.zReport.cashShort': 'SHORT',
@@ -92,6 +100,7 @@ export const en = {
   'print.zReport.count': 'Count:',
   'print.zReport.amount': 'Total:',
   'print.zReport.dayProfit': 'Day profit',
+  // Beside the day's takings by all payment methods, not only the cash in the drawer.
   'print.zReport.cashTotal': 'Register total',
   'print.zReport.bonusPaid': 'Paid with bonuses',
   'print.zReport.ingredientCost': 'Ingredient cost',
@@ -137,6 +146,7 @@ export const en = {
   'print.restock.shiftClosed': 'Shift closed',
   'print.restock.telegramTest': 'Pellic test message: this group will receive stock alerts.',
 
+  // Money given back for a sale. These three must not read like `pos.changeReturned` on the same receipt.
   'print.refund.heading': 'REFUND',
   'print.refund.total': 'Refund',
   'print.refund.netTotal': 'Total after refund',
@@ -204,6 +214,7 @@ export const en = {
 
   'receipt.billNumber': 'Bill #',
   'receipt.date': 'Date',
+  // Before the guest's phone number, like `print.numberShort`.
   'receipt.customerNo': 'Customer No',
   'receipt.phone': 'Ph',
   'receipt.item': 'Item',
@@ -233,6 +244,7 @@ export const en = {
   'pos.orderTypeDelivery': 'Delivery',
   'pos.orderTypeOnline': 'Online',
   'pos.orderTypeTakeaway': 'Takeaway',
+  // The payment method: notes and coins, as opposed to a card.
   'pos.methodCash': 'Cash',
   'pos.methodCard': 'Card',
   'pos.methodWallet': 'Wallet',

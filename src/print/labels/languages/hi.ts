@@ -58,7 +58,7 @@ export const hi: LabelTable = {
   'print.zReport.payIn': 'नकद जमा',
   'print.zReport.payOut': 'नकद निकासी',
   'print.zReport.safeDrop': 'तिजोरी में जमा',
-  'print.zReport.payments': 'भुगतान के तरीके से बिक्री',
+  'print.zReport.payments': 'भुगतान के तरीके के अनुसार बिक्री',
   'print.zReport.refunds': 'रिफ़ंड',
   'print.zReport.tax': 'कर विवरण',
   'print.zReport.staff': 'स्टाफ़ की बिक्री',

@@ -7,7 +7,7 @@ export const id: LabelTable = {
   'print.invoiceNumber': 'No. Faktur:',
   'print.time': 'Waktu',
   'print.customerShort': 'Pelanggan',
-  'print.numberShort': 'No. Pelanggan',
+  'print.numberShort': 'Telp. Pelanggan',
   'print.customerDetails': 'Data Pelanggan',
   'print.address': 'Alamat',
   'print.call': 'Hubungi',
@@ -208,7 +208,7 @@ export const id: LabelTable = {
 
   'receipt.billNumber': 'No. Struk',
   'receipt.date': 'Tanggal',
-  'receipt.customerNo': 'No. Pelanggan',
+  'receipt.customerNo': 'Telp. Pelanggan',
   'receipt.phone': 'Telp',
   'receipt.item': 'Produk',
   'receipt.qty': 'Jml',

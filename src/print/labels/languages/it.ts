@@ -7,7 +7,7 @@ export const it: LabelTable = {
   'print.invoiceNumber': 'Fattura n.:',
   'print.time': 'Ora',
   'print.customerShort': 'Cliente',
-  'print.numberShort': 'N. cliente',
+  'print.numberShort': 'Tel. cliente',
   'print.customerDetails': 'Dati del cliente',
   'print.address': 'Indirizzo',
   'print.call': 'Chiama',
@@ -209,7 +209,7 @@ export const it: LabelTable = {
 
   'receipt.billNumber': 'Conto n.',
   'receipt.date': 'Data',
-  'receipt.customerNo': 'N. cliente',
+  'receipt.customerNo': 'Tel. cliente',
   'receipt.phone': 'Tel.',
   'receipt.item': 'Articolo',
   'receipt.qty': 'Qtà',

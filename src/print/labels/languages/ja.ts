@@ -2,9 +2,9 @@ import type { LabelTable } from '../concepts.ts';
 
 /** Japanese. */
 export const ja: LabelTable = {
-  'print.taxInvoiceTitle': '税務請求書',
+  'print.taxInvoiceTitle': '領収書',
   'print.invoiceTitle': '請求書',
-  'print.invoiceNumber': '請求書番号:',
+  'print.invoiceNumber': '伝票番号:',
   'print.time': '時刻',
   'print.customerShort': 'お客様',
   'print.numberShort': 'お客様電話',

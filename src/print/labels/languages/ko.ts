@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** Korean. */
 export const ko: LabelTable = {
-  'print.taxInvoiceTitle': '세금계산서',
+  'print.taxInvoiceTitle': '영수증',
   'print.invoiceTitle': '계산서',
   'print.invoiceNumber': '계산서 번호:',
   'print.time': '시간',

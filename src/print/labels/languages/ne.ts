@@ -55,7 +55,7 @@ export const ne: LabelTable = {
   'print.zReport.periodEnd': 'अवधि अन्त्य:',
   'print.zReport.openingFloat': 'खोल्दा दराजमा',
   'print.zReport.cashMovements': 'नगद कारोबार',
-  'print.zReport.payIn': 'नगद जम्मा',
+  'print.zReport.payIn': 'नगद राखेको',
   'print.zReport.payOut': 'नगद झिकेको',
   'print.zReport.safeDrop': 'सेफमा जम्मा',
   'print.zReport.payments': 'भुक्तानी माध्यमअनुसार बिक्री',
@@ -137,9 +137,9 @@ export const ne: LabelTable = {
   'print.restock.shiftClosed': 'सिफ्ट बन्द भयो',
   'print.restock.telegramTest': 'Pellic परीक्षण सन्देश: यो समूहमा मौज्दातका सूचना आउनेछन्।',
 
-  'print.refund.heading': 'रकम फिर्ता',
-  'print.refund.total': 'रकम फिर्ता',
-  'print.refund.netTotal': 'फिर्तापछिको जम्मा',
+  'print.refund.heading': 'रिफन्ड',
+  'print.refund.total': 'रिफन्ड',
+  'print.refund.netTotal': 'रिफन्डपछिको जम्मा',
 
   'print.report.titleSales': 'बिक्री प्रतिवेदन',
   'print.report.period': 'अवधि',

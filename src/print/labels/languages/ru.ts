@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** Russian. */
 export const ru: LabelTable = {
-  'print.taxInvoiceTitle': 'НАЛОГОВЫЙ СЧЕТ',
+  'print.taxInvoiceTitle': 'СЧЕТ',
   'print.invoiceTitle': 'СЧЕТ',
   'print.invoiceNumber': 'Счет №:',
   'print.time': 'Время',

@@ -94,7 +94,7 @@ export const tg: LabelTable = {
   'print.zReport.count': 'Шумора:',
   'print.zReport.amount': 'Ҳамагӣ:',
   'print.zReport.dayProfit': 'Фоидаи рӯз',
-  'print.zReport.cashTotal': 'Ҳамагӣ дар хазина',
+  'print.zReport.cashTotal': 'Ҳамагӣ аз рӯи хазина',
   'print.zReport.bonusPaid': 'Пардохт бо бонус',
   'print.zReport.ingredientCost': 'Арзиши маҳсулот',
   'print.zReport.expenses': 'Хароҷот',

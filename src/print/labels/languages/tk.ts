@@ -7,7 +7,7 @@ export const tk: LabelTable = {
   'print.invoiceNumber': 'Faktura belgisi:',
   'print.time': 'Wagt',
   'print.customerShort': 'Müşderi',
-  'print.numberShort': 'Müşderi belgisi',
+  'print.numberShort': 'Müşderiniň tel.',
   'print.customerDetails': 'Müşderiniň maglumatlary',
   'print.address': 'Salgy',
   'print.call': 'Jaň ediň',
@@ -209,7 +209,7 @@ export const tk: LabelTable = {
 
   'receipt.billNumber': 'Çek belgisi',
   'receipt.date': 'Sene',
-  'receipt.customerNo': 'Müşderi belgisi',
+  'receipt.customerNo': 'Müşderiniň tel.',
   'receipt.phone': 'Tel.',
   'receipt.item': 'Haryt',
   'receipt.qty': 'Sany',

@@ -2,12 +2,12 @@ import type { LabelTable } from '../concepts.ts';
 
 /** The Turkish labels. */
 export const tr: LabelTable = {
-  'print.taxInvoiceTitle': 'VERGİ FATURASI',
+  'print.taxInvoiceTitle': 'FATURA',
   'print.invoiceTitle': 'FATURA',
   'print.invoiceNumber': 'Fatura No:',
   'print.time': 'Saat',
   'print.customerShort': 'Müşteri',
-  'print.numberShort': 'Müşteri No',
+  'print.numberShort': 'Müşteri Tel.',
   'print.customerDetails': 'Müşteri Bilgileri',
   'print.address': 'Adres',
   'print.call': 'Ara',
@@ -206,7 +206,7 @@ export const tr: LabelTable = {
 
   'receipt.billNumber': 'Fiş No',
   'receipt.date': 'Tarih',
-  'receipt.customerNo': 'Müşteri No',
+  'receipt.customerNo': 'Müşteri Tel.',
   'receipt.phone': 'Tel',
   'receipt.item': 'Ürün',
   'receipt.qty': 'Adet',

@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** Ukrainian. */
 export const uk: LabelTable = {
-  'print.taxInvoiceTitle': 'ПОДАТКОВИЙ РАХУНОК',
+  'print.taxInvoiceTitle': 'РАХУНОК',
   'print.invoiceTitle': 'РАХУНОК',
   'print.invoiceNumber': 'Рахунок №:',
   'print.time': 'Час',

@@ -58,7 +58,7 @@ export const uz: LabelTable = {
   'print.zReport.payIn': 'Kirim',
   'print.zReport.payOut': 'Chiqim',
   'print.zReport.safeDrop': 'Inkassatsiya',
-  'print.zReport.payments': "To'lov turlari savdosi",
+  'print.zReport.payments': "To'lov turi bo'yicha savdo",
   'print.zReport.refunds': 'Qaytarishlar',
   'print.zReport.tax': 'Soliqlar tafsiloti',
   'print.zReport.staff': 'Xodimlar savdosi',

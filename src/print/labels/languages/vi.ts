@@ -7,7 +7,7 @@ export const vi: LabelTable = {
   'print.invoiceNumber': 'Số hóa đơn:',
   'print.time': 'Giờ',
   'print.customerShort': 'Khách hàng',
-  'print.numberShort': 'Số khách hàng',
+  'print.numberShort': 'SĐT khách hàng',
   'print.customerDetails': 'Thông tin khách hàng',
   'print.address': 'Địa chỉ',
   'print.call': 'Gọi',
@@ -208,7 +208,7 @@ export const vi: LabelTable = {
 
   'receipt.billNumber': 'Số HĐ',
   'receipt.date': 'Ngày',
-  'receipt.customerNo': 'Số khách hàng',
+  'receipt.customerNo': 'SĐT khách hàng',
   'receipt.phone': 'ĐT',
   'receipt.item': 'Món',
   'receipt.qty': 'SL',

@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** Chinese, in simplified characters. */
 export const zh: LabelTable = {
-  'print.taxInvoiceTitle': '税务发票',
+  'print.taxInvoiceTitle': '结账单',
   'print.invoiceTitle': '账单',
   'print.invoiceNumber': '单据号:',
   'print.time': '时间',
