@@ -7,6 +7,9 @@ import { LOCAL_CUPS, type PrintService } from './ipp/client.ts';
 
 const MAX_OUTPUT_BYTES = 10 * 1024 * 1024;
 
+/** Makes the CUPS commands answer in English. Unlike other programs, they read `LC_MESSAGES` before `LC_ALL`. */
+export const CUPS_IN_ENGLISH = { LC_ALL: 'C', LC_MESSAGES: 'C' };
+
 export interface CommandOptions {
   timeout: number;
   signal?: AbortSignal;

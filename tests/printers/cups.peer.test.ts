@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { detectConnectedPrinters } from '../../src/printers/detection/detect.ts';
 import { THIS_MACHINE } from '../../src/printers/print-system.ts';
 import { dispatchPrint } from '../../src/printers/transports/dispatch.ts';
@@ -98,4 +98,26 @@ it('detects, stores and tests a queue through the API', async () => {
   const { id } = await addPrinter(shop.owner, { name: 'Bar58', connection_type: 'usb' });
   await shop.owner.post(`/api/printers/${id}/test`).ok();
   expect(printOnPaper(await device.nextJob()).text).toContain('Mirel Printer Test');
+});
+
+it.each(['LANG', 'LC_MESSAGES'])('reads the queues of a Linux system whose %s is German', async (variable) => {
+  for (const name of ['LC_ALL', 'LC_MESSAGES']) vi.stubEnv(name, undefined);
+  cups('lpadmin', '-p', 'Küche', '-v', 'usb://EPSON/TM-T88V?serial=1');
+  cups('cupsreject', 'Bar58');
+  vi.stubEnv(variable, 'de_DE.UTF-8');
+  onTestFinished(() => {
+    cups('lpadmin', '-x', 'Küche');
+    vi.stubEnv(variable, undefined);
+  });
+  expect(cups('lpstat', '-v')).toContain('Gerät für Bar58');
+
+  expect((await shop.owner.get('/api/printers/detect').ok()).printers).toMatchObject([
+    { name: 'Bar58' },
+    { name: 'Küche', make: 'EPSON', model: 'TM-T88V', profileId: 'epson-tm-series' },
+  ]);
+  const refused = await dispatchPrint(
+    { id: 'q', name: 'Bar58', connection_type: 'usb', paper_width: '80mm' },
+    EVERY_BYTE,
+  );
+  expect(refused.detail).toBe('print queue is not accepting jobs');
 });

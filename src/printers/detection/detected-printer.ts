@@ -1,6 +1,6 @@
 /** What is learnt of a queue on any system. Makes, models and widths are guesses, for the manager to confirm. */
 import { matchSupportedPrinterProfile } from '../../print/escpos/profiles.ts';
-import type { PrintSystem } from '../print-system.ts';
+import { CUPS_IN_ENGLISH, type PrintSystem } from '../print-system.ts';
 import { RAW_PRINT_PORT } from '../transports/network.ts';
 
 const PRINTER_DETECTION_TIMEOUT_MS = 10_000;
@@ -33,7 +33,8 @@ type Queue = Pick<DetectedPrinter, 'name' | 'make' | 'model' | 'deviceUri' | 'dr
 export const UNKNOWN_PRINTER: MakeAndModel = { make: 'Unknown', model: 'Thermal Printer' };
 
 export function ask({ system, signal }: Detection, program: string, ...args: string[]): Promise<string> {
-  return system.run(program, args, { timeout: PRINTER_DETECTION_TIMEOUT_MS, signal });
+  const env = program === 'lpstat' ? CUPS_IN_ENGLISH : undefined;
+  return system.run(program, args, { timeout: PRINTER_DETECTION_TIMEOUT_MS, signal, env });
 }
 
 /** The queues of `lpstat -v`. */

@@ -38,7 +38,10 @@ export async function detectLinuxPrinters(detection: Detection): Promise<Detecte
   const pluggedIn = identifyUsbPrinter(detection.system.usbDevicesDir);
   try {
     return (await listCupsDevices(detection)).map((device) => {
-      const identity = knownToCups.get(device.name) ?? (isNetworkUri(device.deviceUri) ? GENERIC_PRINTER : pluggedIn);
+      const identity =
+        knownToCups.get(device.name) ??
+        parseCupsDeviceUri(device.deviceUri) ??
+        (isNetworkUri(device.deviceUri) ? GENERIC_PRINTER : pluggedIn);
       return describeQueue({ ...device, ...identity, status: 'idle', isDefault: false });
     });
   } catch {

@@ -2,7 +2,7 @@
 import { log } from '../../platform/log.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { fieldsOf, trimmedText } from '../../rules/fields.ts';
-import type { PrintSystem } from '../print-system.ts';
+import { CUPS_IN_ENGLISH, type PrintSystem } from '../print-system.ts';
 import { CANCELLED, failure, type PrintDispatchResult } from '../results.ts';
 import { newPayloadPath, withStagedFile } from '../staged-file.ts';
 
@@ -46,7 +46,7 @@ async function describeCupsQueueProblem(queue: string, signal: AbortSignal | und
   // `lpstat` would read such a name as an option.
   if (!queue || queue.startsWith('-')) return undefined;
   const lpstat = (option: string) =>
-    system.run('lpstat', [option, queue], { timeout: QUEUE_CHECK_TIMEOUT_MS, signal, env: { LC_ALL: 'C' } });
+    system.run('lpstat', [option, queue], { timeout: QUEUE_CHECK_TIMEOUT_MS, signal, env: CUPS_IN_ENGLISH });
   try {
     const state = await lpstat('-p');
     if (/\bdisabled\b/i.test(state)) {
