@@ -59,9 +59,11 @@ it('sends an order without its customer, and a failed batch again under the same
   ]);
   expect(sqlValue('SELECT status FROM cloud_sync_outbox').all()).toEqual(['delivered']);
 
+  const discount = { discount_type: 'percentage', discount_value: 10, discount_reason: 'PRIVATE' };
+  await shop.owner.patch(`/api/orders/${order.id}/discount`, discount).ok();
   await payBill(shop.owner, await billOrder(shop.owner, order));
   const { result } = await admin.command('orders.get', { order_id: order.id });
-  expect(result.order.bill).toMatchObject({ payment_status: 'paid', total: 3 });
+  expect(result.order.bill).toMatchObject({ payment_status: 'paid', total: 2.7 });
   expect(JSON.stringify([first, result])).not.toMatch(/PRIVATE|customer_id|payment_details/);
 });
 

@@ -10,7 +10,7 @@ const PRIVATE_ORDER_FIELDS = [
   'cancellation_reason',
 ];
 const PRIVATE_LINE_FIELDS = ['special_instructions'];
-const PRIVATE_BILL_FIELDS = ['payment_details', 'customer_id'];
+const PRIVATE_BILL_FIELDS = ['payment_details', 'customer_id', 'discount_reason'];
 
 /** A copy of an order without its customer, notes and payment details. Anything but an object is left as it is. */
 export function sanitizeOrderSnapshot(snapshot: unknown): unknown {
