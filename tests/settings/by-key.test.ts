@@ -58,6 +58,8 @@ describe('writing', () => {
     ['tax_plugin_request:KG', 'asked', 'asked'],
     ['multi_counter_enabled', true, 'true'],
     ['currency', ' usd ', 'USD'],
+    ['country', 'us', 'US'],
+    ['timezone', 'America/Chicago', 'America/Chicago'],
     ['business_phone', '(212) 555-0142', '+12125550142'],
     ['bill_template', 'Compact', '{"source":"core","id":"compact"}'],
   ])('stores %s sent as %j as %j and nothing else', async (key, sent, value) => {
@@ -83,6 +85,8 @@ describe('writing', () => {
     ['currency', 'eur', 409, 'currency_change_requires_reset'],
     ['country', 'ZZ', 400, 'Invalid timezone, currency, or country'],
     ['country', null, 400, 'Invalid timezone, currency, or country'],
+    ['timezone', 'America/NewYork', 400, 'Invalid timezone, currency, or country'],
+    ['timezone', null, 400, 'Invalid timezone, currency, or country'],
     ['calendar', 'persian', 400, 'Invalid calendar for country US'],
     ['kot_language_policy', '{', 400, 'kot_language_policy must be valid policy JSON'],
     ['business_phone', '12', 400, expect.stringMatching(/^Invalid phone number format/)],

@@ -11,6 +11,7 @@ import { refuse } from '../../rules/refusal.ts';
 import { getCountryByCode } from '../../rules/regional/countries.ts';
 import { canonicalCurrencyCode } from '../../rules/regional/currencies.ts';
 import { isLocalePreferenceKey } from '../../rules/regional/locale-preferences.ts';
+import { isValidTimeZone } from '../../rules/regional/time-zones.ts';
 import { emit } from '../events.ts';
 import { isCloudDeletionBlocking } from './cloud-deletion.ts';
 import { isAllowedWildcardKey } from './keys.ts';
@@ -75,7 +76,9 @@ function checkedValue(key: string, value: unknown, context: WriteContext): unkno
     case 'currency':
       return readSameCurrency(value);
     case 'country':
-      return accept(typeof value === 'string' && getCountryByCode(value) !== undefined, INVALID_LOCATION);
+      return (typeof value === 'string' && getCountryByCode(value)?.code) || refuse(400, INVALID_LOCATION);
+    case 'timezone':
+      return accept(isValidTimeZone(value), INVALID_LOCATION);
     case 'business_phone':
       return readBusinessPhone(value, getStoredCountry());
     default:
