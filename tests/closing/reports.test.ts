@@ -110,7 +110,7 @@ describe('reconciling a day', () => {
     // 900 + 500 - 200 - 30 - 100 = 1070 was left.
     const day = await get('day-reconcile');
     expect(day.shifts[1]).toMatchObject({ state: 'open', drawer_gap_cents: -20 });
-    expect(day.outside_shift).toMatchObject({ count: 1, amount_cents: 500, cash_cents: 470 });
+    expect(day.outside_shift).toMatchObject({ count: 1, amount_cents: 500, cash_cents: 270 });
     expect(day.hints).toContainEqual({
       code: 'drawer_changed_between_shifts',
       from: 'Olive Owner',
@@ -122,6 +122,28 @@ describe('reconciling a day', () => {
       amount_cents: 500,
       orders: [order.order_number],
     });
+  });
+
+  it('misses no cash that was refunded before the first shift, and takes off no other refund', async () => {
+    const cart = [line(await addProduct(shop.owner, { price: 10 }))];
+    await refund(shop, (await sell(shop.owner, cart)).bill, { amount: 10 });
+    const byCard = await sell(shop.owner, cart, { payments: [{ method: 'card' }] });
+    await refund(shop, byCard.bill, { amount: 10, method: 'card' });
+    clock.advance({ minutes: 1 });
+    await openShift(shop.owner);
+    await refund(shop, (await sell(shop.owner, cart)).bill, { amount: 3 });
+    clock.advance({ minutes: 1 });
+    await closeShift(shop.owner);
+
+    const reconciled = {
+      outside_shift: { cash_cents: 0 },
+      cash: { by_checks_cents: 700, should_cents: 700, difference_cents: 0 },
+      hints: [{ code: 'sales_outside_shift' }],
+    };
+    expect(await get('day-reconcile')).toMatchObject(reconciled);
+    // Refunds from before there were stamps belong to the shift that was open at their time.
+    sql('UPDATE refunds SET cash_session_id = NULL').run();
+    expect(await get('day-reconcile')).toMatchObject(reconciled);
   });
 
   it("sets apart the cash of yesterday's shift and the lines without an amount", async () => {

@@ -68,7 +68,7 @@ export interface DayReconcileFacts {
   pay_in_cents: Minor;
   pay_out_cents: Minor;
   shifts: DayShiftFacts[];
-  /** `cash_cents` also holds the pay-ins and pay-outs made while no shift was open. */
+  /** `cash_cents` also holds the cash refunds, pay-ins and pay-outs made while no shift was open. */
   outside_shift: OrderTally & { cash_cents: Minor };
   unpaid: OrderTally;
   /** Payment lines without an amount. */

@@ -25,6 +25,8 @@ import { type PaymentLine, paymentLinesBetween, toCheck, unpaidBetween } from '.
 import { dayShift, shiftsAround } from './day-shifts.ts';
 import { optionalSection } from './optional-section.ts';
 
+type OwnerAndTime = Pick<PaymentLine, 'line_session' | 'line_time'>;
+
 export function reconcileDay(businessDate: string, withProfit: boolean) {
   const facts = dayReconcileFacts(businessDate);
   const day_profit = withProfit ? dayProfitOrNull(businessDate) : null;
@@ -40,7 +42,8 @@ function dayReconcileFacts(businessDate: string): DayReconcileFacts {
   const unreadable = allLines.filter(({ amount_cents }) => amount_cents === null);
   const lines = allLines.filter(({ amount_cents }) => amount_cents !== null);
   const sold = totalsByKind(lines.map(toCheck));
-  const refunds = totalsByKind(refundsBetween(start, end));
+  const refundLines = refundsBetween(start, end);
+  const refunds = totalsByKind(refundLines);
   const outside = lines.filter(isOutside(nearbyShifts)).map(toCheck);
   const ofOtherDays = lines.filter(isOwnedElsewhere(shifts)).map(toCheck);
 
@@ -48,7 +51,8 @@ function dayReconcileFacts(businessDate: string): DayReconcileFacts {
   const { payInCents, payOutCents } = sumCashMovements(movements, true);
   const looseMovements = movements.filter(({ cash_session_id }) => cash_session_id === NO_CASH_SESSION_ID);
   const loose = sumCashMovements(looseMovements, true);
-  const outsideCash = centsOf(ofKind(outside, 'cash')) + loose.payInCents - loose.payOutCents;
+  const refundedOutside = centsOf(ofKind(refundLines.filter(isOutside(nearbyShifts)), 'cash'));
+  const outsideCash = centsOf(ofKind(outside, 'cash')) - refundedOutside + loose.payInCents - loose.payOutCents;
 
   return {
     business_date: businessDate,
@@ -68,10 +72,10 @@ function dayReconcileFacts(businessDate: string): DayReconcileFacts {
   };
 }
 
-/** A line from before there were stamps is outside only when no shift was open at its time. */
+/** A payment or refund from before there were stamps is outside only when no shift was open at its time. */
 function isOutside(shifts: readonly { opened_at: string; closed_at: string | null }[]) {
   const present = now();
-  return ({ line_session, line_time }: PaymentLine) =>
+  return ({ line_session, line_time }: OwnerAndTime) =>
     line_session === null
       ? !shifts.some(({ opened_at, closed_at }) => opened_at <= line_time && line_time < (closed_at ?? present))
       : line_session === NO_CASH_SESSION_ID;
@@ -83,11 +87,12 @@ function isOwnedElsewhere(shifts: readonly DayShiftFacts[]) {
 }
 
 function refundsBetween(start: string, end: string) {
-  return sql<{ method: string; amount_cents: Minor }>(
-    `SELECT method, amount_cents FROM refunds AS r WHERE ${refundIssuedInWindow()}`,
+  return sql<OwnerAndTime & { method: string; amount_cents: Minor }>(
+    `SELECT method, amount_cents, cash_session_id AS line_session, created_at AS line_time
+     FROM refunds AS r WHERE ${refundIssuedInWindow()}`,
   )
     .all({ start, end })
-    .map(({ method, amount_cents }) => ({ kind: checkKind(method), amount_cents }));
+    .map((refund) => ({ ...refund, kind: checkKind(refund.method) }));
 }
 
 function totalsByKind(entries: readonly { kind: CheckKind; amount_cents: Minor }[]): KindTotals {
