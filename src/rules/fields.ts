@@ -73,10 +73,23 @@ export function toText(value: unknown): string {
   }
 }
 
-/** `Number(value)`, with NaN for an object that cannot be converted. */
+/** Room for the largest and the smallest number written out in full. */
+const MAX_DECIMAL_LENGTH = 500;
+const DECIMAL_TEXT = /^[+-]?((\d+(\.\d*)?|\.\d+)([eE][+-]?\d+)?|Infinity|NaN)$/;
+
+/**
+ * Whether the text is a number in base ten, finite or not. `Number` and decimal.js would also read "0x10", and the
+ * latter takes seconds over a long one.
+ */
+export function isDecimalText(text: string): boolean {
+  return text.length <= MAX_DECIMAL_LENGTH && DECIMAL_TEXT.test(text);
+}
+
+/** `Number(value)`, with NaN for a text that is no decimal and for an object that cannot be converted. */
 export function toNumber(value: unknown): number {
+  const text = typeof value === 'string' || isList(value) ? toText(value).trim() : '';
   try {
-    return Number(value);
+    return text === '' || isDecimalText(text) ? Number(value) : Number.NaN;
   } catch {
     return Number.NaN;
   }

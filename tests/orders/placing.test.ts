@@ -238,6 +238,8 @@ describe('refusals', () => {
       [{ checkout_stage: 'building' }, "Invalid checkout_stage: expected 'paid' for dispatch_policy 'immediate'"],
       [{ guest_count: 2.5 }, 'guest_count must be a whole number between 1 and 99'],
       [{ delivery_charge: '-1' }, 'delivery charge must be a non-negative finite amount'],
+      [{ delivery_charge: '0x10' }, 'delivery charge is invalid'],
+      [{ delivery_charge: `0.${'1'.repeat(60_000)}` }, 'delivery charge is invalid'],
       [{ waived_charge_ids: [1] }, 'waived_charge_ids and opted_in_charge_ids must be arrays of charge ids'],
       [{ external_order_id: 7 }, 'external_order_id must be a string'],
       [{ table_id: {} }, 'table_id must be a string'],

@@ -1,4 +1,4 @@
-import { isFiniteNumber, isList, isOneOf, isRecord, trimmedText } from '../fields.ts';
+import { isFiniteNumber, isList, isOneOf, isRecord, toNumber, trimmedText } from '../fields.ts';
 import { ChargeValidationError, chargeFactor, toMinorUnits } from './charge-amounts.ts';
 
 export const CUSTOM_CHARGES_SETTING_KEY = 'custom_charges';
@@ -57,7 +57,7 @@ function readId(raw: unknown): string {
 }
 
 function readValue(raw: unknown, type: ChargeType, factor: number): number {
-  const value = typeof raw === 'string' && raw.trim() !== '' ? Number(raw) : raw;
+  const value = typeof raw === 'string' && raw.trim() !== '' ? toNumber(raw) : raw;
   if (!isFiniteNumber(value)) reject('Charge value must be a finite number');
   if (value < 0) reject('Charge value must be zero or greater');
   if (type === 'percentage' && value > MAX_PERCENTAGE) reject(`Charge value must be between 0 and ${MAX_PERCENTAGE}`);

@@ -3,7 +3,7 @@
 import { holds } from '../errors.ts';
 import { isRecord } from '../fields.ts';
 import { isSyntacticallyValidCurrencyCode } from '../regional/currencies.ts';
-import { finiteDecimalOrNull, ROUNDING, readDecimal, TaxDecimal, taxSum } from './decimals.ts';
+import { finiteDecimalOrNull, ROUNDING, readDecimal, taxSum } from './decimals.ts';
 import { TaxEngine, type TaxEngineInput, type TaxEngineLine } from './engine.ts';
 import { LOCAL_PUBLISHER, TAX_BEHAVIORS, type TaxCategory, type TaxPack, type TaxRule } from './pack.ts';
 import { isDateText, PACK_COUNTRY, PACK_VERSION, semverAtLeast } from './versions.ts';
@@ -135,7 +135,7 @@ function conditionsAreKnown({ conditions }: TaxRule): boolean {
 
 function roundingIsComplete({ taxRounding, payableRounding }: TaxPack): boolean {
   return (
-    new TaxDecimal(payableRounding.increment).gt(0) &&
+    readDecimal(payableRounding.increment).gt(0) &&
     ROUNDING_SCOPES.includes(taxRounding.scope) &&
     [taxRounding.method, payableRounding.method].every((method) => Object.hasOwn(ROUNDING, method))
   );

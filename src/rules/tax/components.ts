@@ -189,6 +189,8 @@ export function resolveTaxComponents(document: TaxDocument): TaxComponent[] {
 }
 
 /** The components of many documents merged, for reports. */
-export function aggregateTaxComponents(documents: readonly TaxDocument[]): TaxComponent[] {
-  return merge(documents.flatMap(taxesOf)).map(printable);
+export function aggregateTaxComponents(documents: Iterable<TaxDocument>): TaxComponent[] {
+  let sums: Tax[] = [];
+  for (const document of documents) sums = [...sumByKey([...sums, ...taxesOf(document)]).values()];
+  return merge(sums).map(printable);
 }

@@ -1,4 +1,5 @@
 import { Decimal } from 'decimal.js';
+import { isDecimalText } from '../fields.ts';
 import type { RoundingMethod } from './pack.ts';
 
 // Without a bound on exponents, a text such as "1e900000000" would be written out digit by digit.
@@ -17,22 +18,32 @@ export const ROUNDING: Record<RoundingMethod, Decimal.Rounding> = {
 };
 const ROUNDING_BY_NAME = new Map<unknown, Decimal.Rounding>(Object.entries(ROUNDING));
 
+/** The reader of every decimal from outside: a number or decimal text, finite or not. Null for anything else. */
+export function parseDecimal(value: unknown): Decimal | null {
+  return typeof value === 'number' || (typeof value === 'string' && isDecimalText(value))
+    ? new TaxDecimal(value)
+    : null;
+}
+
 /** Reads a finite decimal; a missing value counts as 0. */
 export function readDecimal(value: unknown): Decimal {
-  const decimal = new TaxDecimal(String(value ?? 0));
-  if (!decimal.isFinite()) throw new Error(`Invalid decimal value: ${value}`);
+  const decimal = parseDecimal(String(value ?? 0));
+  if (!decimal?.isFinite()) throw new Error(`Invalid decimal value: ${value}`);
   return decimal;
 }
 
 /** A number or decimal text as a finite decimal, or null for anything else. */
 export function finiteDecimalOrNull(value: unknown): Decimal | null {
-  if (typeof value !== 'number' && typeof value !== 'string') return null;
-  try {
-    const decimal = new PlainDecimal(value);
-    return decimal.isFinite() ? decimal : null;
-  } catch {
-    return null;
-  }
+  const decimal = parseDecimal(value);
+  return decimal?.isFinite() ? new PlainDecimal(decimal) : null;
+}
+
+/**
+ * The amount that a double stands for: 3 × 1.15 is held as 3.4499999999999997 and means 3.45. The limit on digits
+ * cleans a large amount, and the limit on places a small difference between two larger ones.
+ */
+export function withoutNoise(amount: Decimal.Value): Decimal {
+  return new TaxDecimal(amount).toSignificantDigits(15).toDecimalPlaces(8);
 }
 
 export function toPlain(value: Decimal): Decimal {

@@ -2,7 +2,7 @@
 import { errorMessage } from '../errors.ts';
 import { isNone } from '../fields.ts';
 import { Refusal } from '../refusal.ts';
-import { plainSum, TaxDecimal } from './decimals.ts';
+import { parseDecimal, plainSum, withoutNoise } from './decimals.ts';
 import { TaxEngine, type TaxEngineInput, type TaxEngineLine, type TaxLineResult, type TaxSnapshot } from './engine.ts';
 import { CHARGE_KINDS, type ChargeKind, type TaxPack } from './pack.ts';
 import { breakdownOf, type ChargeTaxes, type LineBreakdown, noChargeTaxes, taxLineId } from './records.ts';
@@ -114,12 +114,9 @@ export function untaxedDocument(items: readonly DocumentItem[]): DocumentTaxes {
 /** Reads the amount of a standard charge from a request or a row; nothing counts as 0. */
 export function normalizeChargeAmount(value: unknown, kind: ChargeKind): number {
   if (isNone(value)) return 0;
-  let amount = Number.NaN;
-  try {
-    if (typeof value === 'number' || typeof value === 'string') amount = new TaxDecimal(value).toNumber();
-  } catch {
-    throw new Refusal(400, `${kind} charge is invalid`);
-  }
+  const decimal = parseDecimal(value);
+  if (!decimal && typeof value === 'string') throw new Refusal(400, `${kind} charge is invalid`);
+  const amount = decimal?.toNumber() ?? Number.NaN;
   if (!Number.isFinite(amount) || amount < 0) {
     throw new Refusal(400, `${kind} charge must be a non-negative finite amount`);
   }
@@ -141,7 +138,7 @@ function taxedItems({ items, chargeContext }: TaxableDocument, { productOverride
       lineId: lineId || (alone ? LONE_LINE_ID : taxLineId(index)),
       kind: 'product',
       quantity: '1',
-      unitPrice: String(taxableAmount),
+      unitPrice: withoutNoise(taxableAmount).toString(),
       merchantCategoryId: override?.categoryId,
       productCategoryId: category,
       taxBehavior: product.tax_behavior || 'country_default',
@@ -155,7 +152,7 @@ function chargeLines(context: ChargeTaxContext): TaxEngineLine[] {
     const amount = normalizeChargeAmount(context[CHARGE_AMOUNT_FIELDS[kind]], kind);
     const merchantCategoryId = context[`${kind}_tax_category_id`];
     if (amount === 0 || !merchantCategoryId) return [];
-    const priced = { quantity: '1', unitPrice: String(amount), taxBehavior: 'country_default' };
+    const priced = { quantity: '1', unitPrice: withoutNoise(amount).toString(), taxBehavior: 'country_default' };
     return [{ lineId: `charge:${kind}`, kind, merchantCategoryId, ...priced }];
   });
 }

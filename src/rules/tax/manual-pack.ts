@@ -1,9 +1,8 @@
 /** Builds a local pack from the form on which a store describes its own taxes. */
-import type { Decimal } from 'decimal.js';
 import { type Fields, fieldsOf } from '../fields.ts';
 import { Refusal } from '../refusal.ts';
 import { getCurrencyFractionDigits } from '../regional/currencies.ts';
-import { canonical, TaxDecimal } from './decimals.ts';
+import { canonical, parseDecimal, TaxDecimal } from './decimals.ts';
 import { type LineKind, LOCAL_PUBLISHER, type TaxCategory, type TaxPack, type TaxRule } from './pack.ts';
 import { isAmount } from './records.ts';
 
@@ -49,18 +48,11 @@ function keptIds(entries: Fields[], current: TaxPack | null): (string | undefine
   });
 }
 
-function readValue(component: Fields, label: string): Decimal {
-  try {
-    return new TaxDecimal(textOf(component.value));
-  } catch {
-    throw new Refusal(400, `"${label}" needs a valid number`);
-  }
-}
-
 function buildRule(component: Fields, category: TaxCategory, taken: Set<string>, fallbackId: string): TaxRule {
   const label = labelOf(component) || category.label;
   const type = component.type === 'fixed' ? 'fixed' : 'percent';
-  const value = readValue(component, label);
+  const value = parseDecimal(component.value);
+  if (!value) throw new Refusal(400, `"${label}" needs a valid number`);
   if (!value.isFinite() || value.lt(0)) {
     throw new Refusal(400, `"${label}" must be zero or a positive number`);
   }

@@ -10,6 +10,7 @@ import {
   TaxDecimal,
   taxSum,
   timesRatio,
+  withoutNoise,
 } from './decimals.ts';
 import {
   componentsOf,
@@ -31,9 +32,9 @@ export function isWhole(ratio: TaxRatio): boolean {
 
 /** The part of its tax that a subtotal keeps after a discount. */
 export function computeDiscountTaxRatio(discountedSubtotal: Decimal.Value, subtotal: Decimal.Value): Decimal {
-  const whole = new TaxDecimal(subtotal);
+  const whole = withoutNoise(subtotal);
   if (!whole.isFinite() || whole.lte(0)) return new TaxDecimal(1);
-  return new TaxDecimal(discountedSubtotal).clampedTo(0, whole).div(whole);
+  return withoutNoise(discountedSubtotal).clampedTo(0, whole).div(whole);
 }
 
 /** Scales the breakdowns so that all their entries together add up to `target`. */

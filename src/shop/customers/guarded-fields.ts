@@ -1,7 +1,7 @@
 /** Two fields are worth money: the birthday decides who gets a gift, and the discount comes off every check. */
 import type { CustomerRow } from '../../db/rows/customers.ts';
 import { isPossibleBirthday } from '../../rules/customers/birthdays.ts';
-import { type Fields, toText } from '../../rules/fields.ts';
+import { type Fields, toNumber, toText } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { hasPermission } from '../identity/authorization.ts';
 import { type Change, recordCustomerAudit } from './records.ts';
@@ -28,7 +28,7 @@ function parseBirthday(value: unknown): string | null | undefined {
 function parsePersonalDiscount(value: unknown): number | null | undefined {
   if (value === undefined) return undefined;
   if (value === null || value === '' || value === 0 || value === '0') return null;
-  const percent = Number(toText(value).replace(',', '.'));
+  const percent = toNumber(toText(value).replace(',', '.'));
   if (percent > 0 && percent <= 100) return Math.round(percent * 100) / 100;
   refuse(400, 'Personal discount must be a percent above 0 and at most 100', { code: 'PERSONAL_DISCOUNT_INVALID' });
 }

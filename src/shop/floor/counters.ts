@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { CounterRow } from '../../db/rows/sales.ts';
 import { insertRow, sql, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { type Fields, isOneOf, isSafeInteger, trimmedText } from '../../rules/fields.ts';
+import { type Fields, isOneOf, isSafeInteger, toNumber, trimmedText } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 
 const COUNTER_ROLES = ['ordering', 'payment', 'combined'] as const;
@@ -68,6 +68,6 @@ function normalizeIsActive(value: unknown): number | undefined {
 }
 
 function normalizeSortOrder(value: unknown): number | undefined {
-  const order = trimmedText(value) ? Number(value) : value;
+  const order = trimmedText(value) ? toNumber(value) : value;
   return isSafeInteger(order) ? order : undefined;
 }

@@ -1,5 +1,5 @@
 /** Readers of what a request says about a table. */
-import { type Fields, isFiniteNumber, trimmedText } from '../../rules/fields.ts';
+import { type Fields, isFiniteNumber, toNumber, trimmedText } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 
 const CANVAS_PERCENT = 100;
@@ -34,5 +34,5 @@ export function readPosition({ position_x, position_y }: Fields) {
 }
 
 function numberIn(value: unknown): number {
-  return typeof value === 'number' || trimmedText(value) ? Number(value) : Number.NaN;
+  return typeof value === 'number' || trimmedText(value) ? toNumber(value) : Number.NaN;
 }

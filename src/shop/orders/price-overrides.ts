@@ -2,7 +2,7 @@
 import type { CashSessionRow } from '../../db/rows/cash.ts';
 import type { OrderItemRow } from '../../db/rows/sales.ts';
 import { JSON_LIST, sql, updateRow } from '../../db/sql.ts';
-import { fieldsOf, isFiniteNumber, trimmedText } from '../../rules/fields.ts';
+import { fieldsOf, isFiniteNumber, toNumber, trimmedText } from '../../rules/fields.ts';
 import type { Major } from '../../rules/money.ts';
 import { TERMINAL_ITEM_STATUSES } from '../../rules/orders/item-statuses.ts';
 import { normalizeOverridePrice } from '../../rules/orders/line-amounts.ts';
@@ -50,7 +50,7 @@ type ShiftWindow = Pick<CashSessionRow, 'id' | 'opened_by_name' | 'opened_at' | 
 
 export function parsePriceOverrideInput(raw: unknown, decimals: number): PriceOverride {
   const fields = fieldsOf(raw);
-  const price = typeof fields.price === 'string' ? Number(fields.price) : fields.price;
+  const price = typeof fields.price === 'string' ? toNumber(fields.price) : fields.price;
   if (!isFiniteNumber(price) || price < 0) throw new Refusal(400, 'price must be a non-negative number');
   const reason = trimmedText(fields.reason);
   if (!reason) throw new Refusal(400, 'A reason is required for a price override');

@@ -34,6 +34,7 @@ import { applyPayableRounding } from '../../rules/tax/payable.ts';
 import { taxLineId } from '../../rules/tax/records.ts';
 import { aggregateTaxBreakdown, rollupOrderTaxes } from '../../rules/tax/rollup.ts';
 import { computeDiscountTaxRatio } from '../../rules/tax/scaling.ts';
+import { discountAmount } from '../billing/discount-policy.ts';
 import { resolveOrderItemVariant, variantUnitPrice } from '../catalog/variant-resolution.ts';
 import { findCustomer } from '../customers/records.ts';
 import { buildAppliedCharges } from '../orders/charges.ts';
@@ -109,9 +110,10 @@ function readOrderDiscount({ discount_type, discount_value }: Fields, subtotal: 
   if (!isFiniteNumber(discount_value) || discount_value < 0) {
     throw new Refusal(400, 'discount_value must be a finite non-negative number');
   }
-  if (discount_type === 'amount') return roundPlaces(PlainDecimal.min(discount_value, subtotal), decimals).toNumber();
-  if (discount_value > 100) throw new Refusal(400, 'discount_value must not exceed 100 percent');
-  return roundPlaces(subtotal.times(discount_value).div(100), decimals).toNumber();
+  if (discount_type === 'percentage' && discount_value > 100) {
+    throw new Refusal(400, 'discount_value must not exceed 100 percent');
+  }
+  return discountAmount({ type: discount_type, value: discount_value }, subtotal.toNumber(), decimals);
 }
 
 /** A line shows its tax before the order discount; only the summary reflects that. */

@@ -2,7 +2,7 @@ import { settingOr } from '../../db/settings/settings-store.ts';
 import { type Fields, isOneOf, toText } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { getCurrencyFractionDigits } from '../../rules/regional/currencies.ts';
-import { fixedText, TaxDecimal, taxSum } from '../../rules/tax/decimals.ts';
+import { fixedText, parseDecimal, taxSum } from '../../rules/tax/decimals.ts';
 import { TaxEngine } from '../../rules/tax/engine.ts';
 import { TAX_BEHAVIORS } from '../../rules/tax/pack.ts';
 import { applyPayableRounding } from '../../rules/tax/payable.ts';
@@ -12,8 +12,8 @@ import { getBusinessType } from './tax-settings.ts';
 
 /** Taxes one amount under the active pack, whether taxes are on or not, so that a configuration can be tried. */
 export function tryCalculation(request: Fields) {
-  const amount = new TaxDecimal(toText(request.amount));
-  if (!amount.isFinite() || amount.lt(0)) throw new Refusal(400, 'amount must be a non-negative decimal');
+  const amount = parseDecimal(toText(request.amount));
+  if (!amount?.isFinite() || amount.lt(0)) throw new Refusal(400, 'amount must be a non-negative decimal');
   const taxBehavior = request.tax_behavior || 'country_default';
   if (!isOneOf(TAX_BEHAVIORS, taxBehavior)) {
     throw new Refusal(400, `tax_behavior must be one of: ${TAX_BEHAVIORS.join(', ')}`);
