@@ -2,9 +2,9 @@ import { expect, it } from 'vitest';
 import { resolveTaxComponents } from '../../src/rules/tax/components.ts';
 import type { Json } from '../support/client.ts';
 import { addProduct } from '../support/menu.ts';
-import { billOrder, line, placeOrder } from '../support/sale.ts';
+import { billOrder, line, placeOrder, sell } from '../support/sale.ts';
 import { useShop } from '../support/shop.ts';
-import { enableTax } from '../support/tax.ts';
+import { enableTax, manualTaxForm, TAXED } from '../support/tax.ts';
 
 let soup: Json;
 let cart: Json[];
@@ -38,6 +38,71 @@ it('gives one cart the same tax and total in the preview, the order and the bill
   await expectAgreement({}, { tax_amount: 4.41, total: 56.46 });
   await shop.owner.post(`/api/bills/${id}/discount`, { type: 'percentage', value: 7 }).ok();
   await expectAgreement({ discount_type: 'percentage', discount_value: 7 }, { tax_amount: 4.13, total: 52.82 });
+});
+
+it.each([
+  // 3 × 1.15 is held as 3.4499999999999997, and 3 × 0.70 as 2.0999999999999996.
+  { price: 1.15, quantity: 3, percentOff: 0, tax_amount: 0.35 },
+  { price: 0.7, quantity: 3, percentOff: 50, tax_amount: 0.11 },
+])('taxes $quantity × $price less $percentOff percent as the amount that it is', async (sale) => {
+  const { price, quantity, percentOff, tax_amount } = sale;
+  await shop.owner.put('/api/settings/discount', { discount_max_percentage: 50 }).ok();
+  const items = [line(await addProduct(shop.owner, { price, tax_category_id: TAXED }), quantity)];
+  const discount = { discount_type: 'percentage', discount_value: percentOff };
+  const { summary } = await shop.owner.post('/api/tax/preview', { items, ...discount }).ok();
+  const { id } = await placeOrder(shop.owner, items);
+  const { order } = await shop.owner.patch(`/api/orders/${id}/discount`, discount).ok();
+  expect([summary, order]).toMatchObject([{ tax_amount }, { tax_amount, subtotal: price * quantity }]);
+});
+
+it('quotes the discount that the order then gets, also on an exact half', async () => {
+  const items = [line(await addProduct(shop.owner, { price: 27.55, tax_category_id: TAXED }))];
+  const discount = { discount_type: 'percentage', discount_value: 10 };
+  const { summary } = await shop.owner.post('/api/tax/preview', { items, ...discount }).ok();
+  const { id } = await placeOrder(shop.owner, items);
+  const { order } = await shop.owner.patch(`/api/orders/${id}/discount`, discount).ok();
+  // As a double, 2.755 lies just below the half.
+  expect([summary, order]).toMatchObject(Array(2).fill({ discount_amount: 2.75, total: 27.28 }));
+});
+
+it('taxes what a large discount leaves of a line, and a charge that a till added up, without their noise', async () => {
+  const hamper = await addProduct(shop.owner, { price: 100.05, tax_category_id: TAXED });
+  const taxOn = async (cart: object) => (await shop.owner.post('/api/tax/preview', cart).ok()).summary.tax_amount;
+  expect(await taxOn({ items: [line(hamper, 1, { discount_amount: 100 })] })).toBe(0.01);
+  expect(await taxOn({ items: [line(soup)], delivery_charge: 3 * 1.15 })).toBe(1.35);
+});
+
+it('keeps an open order with a taxed charge changeable when its category is renamed, and when that is undone', async () => {
+  const delivery = { type: 'delivery', delivery_address: 'Elm St 1', delivery_charge: 5 };
+  const untaxed = [line(await addProduct(shop.owner, { price: 1, tax_category_id: null }))];
+  const order = await placeOrder(shop.owner, untaxed, delivery);
+  const done = await sell(shop.owner, untaxed, delivery);
+  const change = async () => (await shop.owner.patch(`/api/orders/${order.id}/customer`, {}).ok()).order;
+
+  await shop.owner.post('/api/tax-packs/manual-config', manualTaxForm({ Full: 20, Reduced: 5 })).ok();
+  expect(await change()).toMatchObject({
+    tax_amount: 1,
+    delivery_tax_category_id: 'full',
+    packaging_tax_category_id: null,
+  });
+  expect((await shop.owner.get(`/api/orders/${done.order.id}`).ok()).order.delivery_tax_category_id).toBe(TAXED);
+  await shop.owner.post('/api/tax-packs/manual-config', manualTaxForm({ Reduced: 5, Full: 20 })).ok();
+  expect(await change()).toMatchObject({ tax_amount: 1 });
+  await enableTax(shop.owner);
+  await shop.owner.post('/api/tax-packs/manual-us/rollback').ok();
+  expect(await change()).toMatchObject({ tax_amount: 0.25, delivery_tax_category_id: 'reduced' });
+});
+
+it.each(['rollback', 'activation'])('goes on selling when a rename is undone by %s', async (road) => {
+  const { version_id } = await enableTax(shop.owner);
+  await shop.owner.post('/api/tax-packs/manual-config', manualTaxForm({ Full: 20 })).ok();
+  const water = await addProduct(shop.owner, { price: 1, tax_category_id: null });
+  const path = road === 'rollback' ? 'rollback' : `versions/${encodeURIComponent(version_id)}/activate`;
+  await shop.owner.post(`/api/tax-packs/manual-us/${path}`).ok();
+
+  // The soup and the delivery bear 10 % again, and the water still bears nothing.
+  const delivery = { type: 'delivery', delivery_address: 'Elm St 1', delivery_charge: 5 };
+  expect(await placeOrder(shop.owner, [line(soup), line(water)], delivery)).toMatchObject({ tax_amount: 1.5 });
 });
 
 it('taxes a line under the version that it was sold with, and a new line under the new one', async () => {

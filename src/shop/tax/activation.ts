@@ -4,8 +4,12 @@ import type { CountryPackRow, CountryPackVersionRow } from '../../db/rows/tax.ts
 import { sql, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
-import { definitionOf } from './active-pack.ts';
+import { manualPackId } from '../../rules/tax/manual-pack.ts';
+import { getStoredCountry } from '../settings/regional.ts';
+import { definitionOf, getActiveCountryPack } from './active-pack.ts';
+import { resetUnknownChargeCategories } from './open-orders.ts';
 import { audit, findPack, findVersion } from './pack-store.ts';
+import { remapCategories } from './remapping.ts';
 import { requireValid, validationChecklist } from './validation.ts';
 
 export interface ActivationOptions {
@@ -53,6 +57,7 @@ function putInForce(pack: CountryPackRow, version: CountryPackVersionRow): void 
     `UPDATE installed_print_templates SET status = IIF(pack_version_id = ?, 'active', 'installed')
      WHERE pack_id IN (SELECT id FROM country_packs WHERE country = ?)`,
   ).run(version.id, pack.country);
+  resetUnknownChargeCategories(getActiveCountryPack(getStoredCountry()));
 }
 
 /** Neither switches taxes on nor touches the categories of products. */
@@ -82,6 +87,11 @@ export function activateInstalledPack(
   });
 }
 
+/** Going back to another save of the store's manual pack moves the categories as saving that form again would. */
+function remapIfManual(version: CountryPackVersionRow, actorUserId: string | null): void {
+  if (version.pack_id === manualPackId(getStoredCountry())) remapCategories(version, actorUserId);
+}
+
 /** Activates the version that the owner picked. A missing acknowledgement is a question back, not a failure. */
 export function activatePackVersion(packId: string, versionId: string, options: ActivationOptions) {
   const pack = findPack(packId);
@@ -92,7 +102,10 @@ export function activatePackVersion(packId: string, versionId: string, options: 
   }
   const validation = requireValid(version, 'Pack version failed activation validation');
   try {
-    activateInstalledPack(pack, version, options);
+    withTxn(() => {
+      activateInstalledPack(pack, version, options);
+      remapIfManual(version, options.actorUserId);
+    });
   } catch (error) {
     if (error instanceof DisclaimerRequiredError) return { changed: false, ...error.fields };
     throw error;
@@ -115,6 +128,7 @@ export function rollBackPack(packId: string, actorUserId: string | null) {
       previousVersionId: pack.active_version_id,
       rollbackVersionId: target.id,
     });
+    remapIfManual(target, actorUserId);
   });
   return { active_version_id: target.id, validation };
 }

@@ -11,9 +11,9 @@ import { LOCAL_PUBLISHER, type TaxPack } from '../../rules/tax/pack.ts';
 import { getStoredCountry } from '../settings/regional.ts';
 import { activateInstalledPack } from './activation.ts';
 import { readStoredPack } from './active-pack.ts';
-import { categoriseUncategorised, replaceUnknownCategories } from './catalog-defaults.ts';
-import { resetUnknownOverrides } from './overrides.ts';
+import { categoriseUncategorised } from './catalog-defaults.ts';
 import { audit, findActiveVersion, newVersionRow, persistPackArtifacts } from './pack-store.ts';
+import { remapCategories } from './remapping.ts';
 import { requireValid } from './validation.ts';
 
 /** The official pack that the save replaces, once the owner has confirmed that. */
@@ -42,17 +42,6 @@ function versionRowOf(pack: TaxPack): CountryPackVersionRow {
   });
 }
 
-/** Leaves nothing pointing at a category that the pack lacks, so that every product can still be sold. */
-function remapCategories(pack: TaxPack, versionId: string): { entity: string; count: number }[] {
-  const moved = Object.entries(replaceUnknownCategories(pack)).map(([entity, count]) => ({ entity, count }));
-  categoriseUncategorised(pack);
-  const reset = [...resetUnknownOverrides(pack, versionId)].map(([type, count]) => ({
-    entity: `${type}_override`,
-    count,
-  }));
-  return [...moved, ...reset].filter(({ count }) => count > 0);
-}
-
 export function saveManualConfig(form: Fields, actorUserId: string | null) {
   const country = getStoredCountry().toUpperCase();
   if (!/^[A-Z]{2}$/.test(country)) throw new Refusal(400, 'A valid store country must be set in Settings first');
@@ -71,8 +60,8 @@ export function saveManualConfig(form: Fields, actorUserId: string | null) {
 
   return withTxn(() => {
     activateInstalledPack(persistPackArtifacts(version, pack), version, { actorUserId });
-    const remapped = remapCategories(pack, version.id);
-    if (remapped.length > 0) audit('remap_categories', actorUserId, version, { remapped });
+    const remapped = remapCategories(version, actorUserId);
+    categoriseUncategorised(pack);
     audit('save_manual_config', actorUserId, version, {
       replacedOfficialPackId,
       categoryCount: pack.categories.length,
