@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { sumOf } from '../../src/rules/lists.ts';
 import { getOrdersWithItemsForBills } from '../../src/shop/billing/bill-lines.ts';
 import type { Json } from '../support/client.ts';
@@ -124,6 +124,73 @@ it('refunds only a line that one check holds whole, and puts its mirror on that 
   expect((await refund(sandwich).ok()).refund.amount_cents).toBe(1023);
   const { items } = (await shop.owner.get(`/api/bills/${bill.id}`).ok()).bill.order;
   expect(items.map(({ product_name }: Json) => product_name)).toEqual(['Tea', 'Sandwich', 'Refund: Sandwich']);
+});
+
+describe('with 20 % added, each guest pays for their own lines', () => {
+  const taxed = (price: number) => addProduct(shop.owner, { price, tax_category_id: TAXED });
+  const exempt = (price: number) => addProduct(shop.owner, { price, tax_category_id: TAXED, tax_behavior: 'exempt' });
+  const totals = () => rows('bills', `order_id <> ${bill.order_id}`).map(({ total }) => total);
+  const refund = (from: Json, item: Json) => {
+    const approval = { method: 'cash', approver_id: shop.owner.id, override_pin: APPROVAL_PINS.owner };
+    return shop.owner.post('/api/refunds', { bill_id: from.id, order_item_id: item.id, ...approval }).ok();
+  };
+
+  async function dine(products: Json[], charges: object[] = []) {
+    await enableTax(shop.owner, { rate: 20 });
+    await shop.owner.put('/api/settings/charges', charges).ok();
+    const cart = products.map((product) => line(product));
+    const order = await placeOrder(shop.owner, cart, { type: 'dine_in' });
+    const change = (item: Json, action: string) =>
+      shop.owner.patch(`/api/orders/${order.id}/items/${item.id}/${action}`, {}).ok();
+    return { items: order.items, whole: await billOrder(shop.owner, order), change };
+  }
+
+  it('when one line is exempt, also after a cancellation, and can have it refunded', async () => {
+    const { items, whole, change } = await dine([await taxed(10), await exempt(10), await taxed(5)]);
+    const [wine, bread, olives] = items;
+    const { bills } = await split(whole, check([wine, 1]), check([bread, 1], [olives, 1])).ok();
+    expect(totals()).toEqual([12, 16]);
+    await change(olives, 'cancel');
+    expect(totals()).toEqual([12, 10]);
+    for (const each of bills) await payBill(shop.owner, each);
+    expect((await refund(bills[1], bread)).refund.amount_cents).toBe(1000);
+  });
+
+  it('and for the discount and the service on them', async () => {
+    const { items, whole } = await dine(
+      [await taxed(10), await exempt(10)],
+      [{ ...SERVICE, order_types: ['dine_in'] }],
+    );
+    await shop.owner.post(`/api/bills/${whole.id}/discount`, { type: 'percentage', value: 10 }).ok();
+    const { bills } = await split(whole, check([items[0], 1]), check([items[1], 1])).ok();
+    expect(bills).toMatchObject(Array(2).fill({ subtotal: 10, discount_amount: 1, service_charge: 0.9 }));
+    // Each owes 9.00, 0.90 of service and 0.18 of tax on that; the wine bears 1.80 more.
+    expect(totals()).toEqual([11.88, 10.08]);
+  });
+
+  it('when a check is divided again after a refund on its sibling', async () => {
+    const { items, whole } = await dine([await taxed(5), await taxed(50), await taxed(2)]);
+    const [soup, steak, cola] = items;
+    const [first, rest] = (await split(whole, check([soup, 1]), check([steak, 1], [cola, 1])).ok()).bills;
+    await shop.owner.patch(`/api/order-items/${soup.id}/status`, { status: 'preparing' }).ok();
+    await payBill(shop.owner, first);
+    await refund(first, soup);
+    expect((await split(rest, check([steak, 1]), check([cola, 1])).ok()).bills).toMatchObject([
+      { total: 60, tax_amount: 10, tax_breakdown: [{ amount: 10 }] },
+      { total: 2.4, tax_amount: 0.4, tax_breakdown: [{ amount: 0.4 }] },
+    ]);
+    expect(totals()).toEqual([6, 60, 2.4]);
+  });
+
+  it('and the tax on their part of a restored line that no check holds', async () => {
+    const { items, whole, change } = await dine([await taxed(10), await taxed(9), await taxed(1), await taxed(20)]);
+    const [soup, steak, cola, wine] = items;
+    await change(wine, 'cancel');
+    const [, rest] = (await split(whole, check([soup, 1]), check([steak, 1], [cola, 1])).ok()).bills;
+    await change(wine, 'restore');
+    await split(rest, check([steak, 1]), check([cola, 1])).ok();
+    expect(totals()).toEqual([24, 21.6, 2.4]);
+  });
 });
 
 it('refuses a division that does not hold every unit once, or comes after a payment', async () => {

@@ -123,7 +123,7 @@ export function getTaxBreakdownWeights(
   holdings: Holdings,
 ): ComponentWeights {
   const elements = breakdownList(source);
-  if (isNested(elements)) return breakdownOwnerLines(orderLines).map(({ id }) => holdings(id));
+  if (isNested(elements)) return breakdownOwnerLines(elements, orderLines).map(({ id }) => holdings(id));
 
   const byKey = new Map<string, Weights>();
   for (const line of orderLines.filter(isLegacyLine)) {

@@ -44,8 +44,6 @@ export interface Division {
   /** All lines of the order by ascending id, to which the bill's tax records are matched by position. */
   readonly orderLines: readonly DividedLine[];
   readonly holdings: Holdings;
-  /** How the snapshot record of a line that no check holds is divided. */
-  readonly unheldRecords: 'equally' | 'by-weight';
   readonly factor: number;
 }
 
@@ -107,19 +105,19 @@ function composeSplitTotals(billTotal: Minor, parts: readonly Minor[][], taxWeig
   return addShares(taxWeights.length, [composed, allocateSignedMinorUnits(billTotal - total(composed), taxWeights)]);
 }
 
-/** A check weighs what the units that it holds are worth. */
+/** A check weighs the subtotal of the units that it holds. Tax is left out, because lines are taxed differently. */
 function checkWeights({ checkCount, lines, holdings }: Division): Weights {
   const worth = lines
     .filter((line) => isLiveLine(line) && line.quantity > 0)
-    .map((line) => holdings(line.id).map((units) => ((line.total || line.subtotal || 0) * units) / line.quantity));
+    .map((line) => holdings(line.id).map((units) => ((line.subtotal || 0) * units) / line.quantity));
   return addShares(checkCount, worth);
 }
 
 function resolveSplitTaxAllocations(source: BillAmounts, division: Division, weights: Weights) {
   const { factor } = division;
-  const recordWeights = snapshotOwnerLines(division.orderLines)
+  const recordWeights = snapshotOwnerLines(source.tax_snapshot, division.orderLines)
     .map(({ id }) => division.holdings(id))
-    .map((held) => (carriesWeight(held) || division.unheldRecords === 'equally' ? held : weights));
+    .map((held) => (carriesWeight(held) ? held : weights));
   const itemised = allocateTaxSnapshotsWithTax(source.tax_snapshot, weights, recordWeights, factor);
   const residual = toMinor(source.tax_amount, factor) - total(itemised.tax);
   if (residual === 0 && hasSnapshotLines(source.tax_snapshot)) return itemised;

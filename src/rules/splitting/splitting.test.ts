@@ -5,6 +5,7 @@ import { allocateBill, type BillAmounts } from './checks.ts';
 import { allocateMinorUnits, allocateSignedMinorUnits, total } from './minor-units.ts';
 import { projectOrderItems } from './projection.ts';
 import { allocateTaxSnapshotsWithTax } from './snapshots.ts';
+import { getPersistedChildTaxBreakdowns, taxBreakdownMinorTotal } from './stored-tax.ts';
 
 const NOTHING: BillAmounts = {
   subtotal: 0,
@@ -71,7 +72,6 @@ describe('lines without a snapshot', () => {
         lines,
         orderLines: lines,
         holdings: (id) => (id === 1 ? [1, 0] : [0, 1]),
-        unheldRecords: 'equally',
         factor: 100,
       },
     );
@@ -87,6 +87,12 @@ describe('lines without a snapshot', () => {
 
   it('only guide the division when they claim more tax than the bill has', () => {
     expect(divide({ tax_amount: 1.5, total: 21.5 }).map(({ tax_amount }) => tax_amount)).toEqual([1.5, 0]);
+  });
+
+  it('own the same list of a bill after a refund, unless the bill was worked out without the refunded line', () => {
+    const taxed = ['refunded', 'served'].map((status, id) => ({ ...LINE, id, status, tax_breakdown: [vat(9)] }));
+    expect(getPersistedChildTaxBreakdowns([[vat(1)], [vat(2)]], taxed).get(1)).toEqual([vat(2)]);
+    expect(getPersistedChildTaxBreakdowns([[vat(2)]], taxed).get(1)).toEqual([vat(2)]);
   });
 
   it('leave each check its charges under a discount that exceeds the subtotal', () => {
@@ -151,7 +157,7 @@ it('keeps every column, charge and tax component whole over any split', () => {
       tax_breakdown: JSON.stringify(lines.map((line) => line.tax_breakdown)),
     };
     const holdings = (id: number) => sold[id]?.held ?? [];
-    const division = { checkCount, lines, orderLines: lines, holdings, unheldRecords: 'by-weight', factor } as const;
+    const division = { checkCount, lines, orderLines: lines, holdings, factor };
     const checks = allocateBill(source, division);
 
     const figures = ({ charges_breakdown, tax_snapshot, tax_breakdown, ...columns }: BillAmounts) => {
@@ -171,6 +177,71 @@ it('keeps every column, charge and tax component whole over any split', () => {
     }
   });
   fc.assert(conserves, { seed: 20260310, numRuns: 500 });
+});
+
+it('asks of each check what its own lines cost, whatever became of the lines that it does not hold', () => {
+  const orders = fc.integer({ min: 2, max: 5 }).chain((checkCount) =>
+    fc.record({
+      checkCount: fc.constant(checkCount),
+      percentOff: fc.constantFrom(0, 10, 35),
+      sold: fc.array(
+        fc.record({
+          price: fc.integer({ min: 1, max: 9999 }),
+          rate: fc.constantFrom(0, 5, 20),
+          inclusive: fc.boolean(),
+          itemised: fc.boolean(),
+          // A refunded line is on a sibling check, and has left a record of nothing in the check that is divided.
+          status: fc.constantFrom('served', 'served', 'refunded', 'cancelled'),
+          held: fc.array(fc.integer({ min: 1, max: 3 }), { minLength: checkCount, maxLength: checkCount }),
+          skipped: fc.nat(checkCount),
+        }),
+        { minLength: 1, maxLength: 5 },
+      ),
+    }),
+  );
+
+  const isFair = fc.property(orders, ({ checkCount, percentOff, sold }) => {
+    const kept = 1 - percentOff / 100;
+    const lines = sold.map(({ price, rate, inclusive, itemised, status, held, skipped }, id) => {
+      const units = held.map((count, check) => (status === 'served' && check !== skipped ? count : 0));
+      const tax_type = inclusive ? 'inclusive' : 'exclusive';
+      const unitTax = (price * kept * rate) / (inclusive ? 100 + rate : 100);
+      const tax = Math.round(unitTax * total(units)) / 100;
+      const subtotal = (price * total(units)) / 100;
+      return {
+        ...{ id, status, quantity: total(units), subtotal, total: subtotal + (inclusive ? 0 : tax), tax_type },
+        tax_amount: tax,
+        tax_breakdown: [{ title: 'VAT', amount: tax }],
+        tax_snapshot: itemised ? snapshot([tax], { taxBehavior: tax_type }) : null,
+        ...{ units, unitTax, unitCost: price * kept + (inclusive ? 0 : unitTax), added: inclusive ? 0 : tax },
+      };
+    });
+    const billed = lines.filter(({ status }) => status !== 'cancelled');
+    const subtotal = sumOf(billed, (line) => line.subtotal);
+    const discount_amount = Math.round(subtotal * percentOff) / 100;
+    const source: BillAmounts = {
+      ...NOTHING,
+      subtotal,
+      discount_amount,
+      tax_amount: sumOf(billed, (line) => line.tax_amount),
+      total: subtotal - discount_amount + sumOf(billed, (line) => line.added),
+      tax_snapshot: JSON.stringify(billed.flatMap((line) => line.tax_snapshot ?? [])),
+      tax_breakdown: JSON.stringify(billed.map((line) => line.tax_breakdown)),
+    };
+    const holdings = (id: number) => lines[id]?.units ?? [];
+
+    allocateBill(source, { checkCount, lines, orderLines: lines, holdings, factor: 100 }).forEach((check, index) => {
+      const own = lines.filter(({ units }) => units[index]);
+      const worth = (part: 'unitCost' | 'unitTax') => sumOf(own, (line) => line[part] * (line.units[index] ?? 0));
+      // Each line's tax may be an odd unit off, and so may the discount.
+      const expectNear = (minor: number, exact: number) =>
+        expect(Math.abs(minor - exact)).toBeLessThan(own.length + 1.5);
+      expectNear(check.total * 100, worth('unitCost'));
+      expectNear(check.tax_amount * 100, worth('unitTax'));
+      expectNear(taxBreakdownMinorTotal(check.tax_breakdown, 100), worth('unitTax'));
+    });
+  });
+  fc.assert(isFair, { seed: 20260310, numRuns: 500 });
 });
 
 describe('the tax of a line on a half-price order', () => {

@@ -3,7 +3,7 @@ import type { Decimal } from 'decimal.js';
 import { isList, isRecord } from '../fields.ts';
 import { sumOf } from '../lists.ts';
 import { type Major, type Minor, toMajor, toMinor } from '../money.ts';
-import { isLiveLine } from '../orders/item-statuses.ts';
+import { isExcludedFromBillReceipt, isLiveLine } from '../orders/item-statuses.ts';
 import { placesOfFactor, TaxDecimal } from '../tax/decimals.ts';
 import { isAmount, isSnapshot, parseStored } from '../tax/records.ts';
 import { computeDiscountTaxRatio } from '../tax/scaling.ts';
@@ -67,13 +67,24 @@ export function taxBreakdownMinorTotal(stored: unknown, factor: number): Minor {
 }
 
 /** The k-th record of a bill's snapshot belongs to the k-th of these lines; the records after them are the charges'. */
-export function snapshotOwnerLines(orderLines: readonly DividedLine[]): DividedLine[] {
-  return orderLines.filter((line) => isLiveLine(line) && hasSnapshotLines(line.tax_snapshot));
+export function snapshotOwnerLines(billSnapshot: unknown, orderLines: readonly DividedLine[]): DividedLine[] {
+  const taxed = orderLines.filter((line) => hasSnapshotLines(line.tax_snapshot));
+  return billedLines(taxed, snapshotRecords(billSnapshot).length);
 }
 
 /** Likewise for the inner lists of a nested breakdown. */
-export function breakdownOwnerLines(orderLines: readonly DividedLine[]): DividedLine[] {
-  return orderLines.filter((line) => isLiveLine(line) && breakdownList(line.tax_breakdown).length > 0);
+export function breakdownOwnerLines(lists: readonly unknown[], orderLines: readonly DividedLine[]): DividedLine[] {
+  const taxed = orderLines.filter((line) => breakdownList(line.tax_breakdown).length > 0);
+  return billedLines(taxed, lists.length);
+}
+
+/**
+ * A refund changes no bill, so a refunded line keeps its place among the records of every check. Only a bill with too
+ * few records for that was worked out without the refunded lines.
+ */
+function billedLines(taxed: readonly DividedLine[], recordCount: number): DividedLine[] {
+  const billed = taxed.filter(({ status }) => !isExcludedFromBillReceipt(status));
+  return billed.length <= recordCount ? billed : billed.filter(isLiveLine);
 }
 
 /** The inner list of a bill's breakdown that each line owns, by line id. Empty for a flat breakdown. */
@@ -84,7 +95,7 @@ export function getPersistedChildTaxBreakdowns(
   const lists = breakdownList(billBreakdown);
   const owned = new Map<number, unknown[]>();
   if (!isNested(lists)) return owned;
-  breakdownOwnerLines(orderLines).forEach(({ id }, position) => {
+  breakdownOwnerLines(lists, orderLines).forEach(({ id }, position) => {
     const list = lists[position];
     if (isList(list)) owned.set(id, list);
   });

@@ -43,7 +43,6 @@ function syncChecks(orderId: number, checks: BillRow[]): void {
     lines,
     orderLines: lines,
     holdings: (lineId) => held.get(lineId) ?? checks.map(() => 0),
-    unheldRecords: 'by-weight',
     factor: getTenantMinorUnitFactor(),
   });
   checks.forEach((check, index) => {

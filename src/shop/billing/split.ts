@@ -48,7 +48,6 @@ export function splitBill(billId: string, requested: unknown): Bill[] {
       lines,
       orderLines,
       holdings: (lineId) => checks.map(({ units }) => units.get(lineId) ?? 0),
-      unheldRecords: 'equally',
       factor,
     });
     const split_group_id = source.split_group_id || randomUUID();
