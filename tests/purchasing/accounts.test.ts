@@ -5,7 +5,7 @@ import type { Json } from '../support/client.ts';
 import { rowCounts } from '../support/rows.ts';
 import { openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { addStockedProduct, addSupplier, movePool, stockOf } from '../support/stock.ts';
+import { addStockedProduct, addSupplier, movePool, reimportStock, stockOf } from '../support/stock.ts';
 
 let jam: Json;
 let farm: Json;
@@ -92,6 +92,24 @@ it('takes another supplier’s goods only once the first has none left, and owes
   await deliver(5, 100, other).ok();
   await deliver(5, 100, other).ok();
   expect(await listed()).toMatchObject([{ ...other, consignment: [{ outstanding: 10, sold_unsettled: 0 }] }]);
+});
+
+it('owes the same after an export and an import, past a return and a settlement', async () => {
+  const expectDue = async (amount: number) => {
+    const before = await account();
+    await reimportStock(shop.owner);
+    expect([before.total_due_minor, await account()]).toEqual([amount, before]);
+  };
+  await deliver(4, 100).ok();
+  await giveBack(4).ok();
+  await deliver(6, 100, { payment_mode: 'none' }).ok();
+  sell(6);
+  await deliver(10, 100).ok();
+  sell(2);
+  await expectDue(200);
+  await settle().ok();
+  sell(3);
+  await expectDue(300);
 });
 
 it.each([

@@ -8,7 +8,7 @@ import { applySupplyStockChange } from '../../src/shop/stock/supply-ledger.ts';
 import type { Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { useShop } from '../support/shop.ts';
-import { addStockedProduct, addSupply, movePool, setRecipe } from '../support/stock.ts';
+import { addStockedProduct, addSupply, movePool, reimportStock, setRecipe } from '../support/stock.ts';
 
 const shop = useShop();
 const TOMORROW = '2026-03-11';
@@ -153,4 +153,31 @@ it('reads handovers, and notices when they only ever repeat the books', async ()
     handovers_total: 5,
     handovers_all_match: 4,
   });
+});
+
+it('tells the same of deliveries, sales and counts after they were imported on a later day', async () => {
+  const bun = await addStockedProduct(shop.owner, 'Bun', 5);
+  clock.advance({ minutes: 1 });
+  movePool(shop.owner, bun.id, -4);
+  movePool(shop.owner, bun.id, 1);
+  clock.advance({ minutes: 1 });
+  await receive(bun, 10, 100);
+  await count([bun, 9]);
+  clock.set(`${TOMORROW}T11:00:00Z`);
+  const views = async () => ({
+    yesterday: dayStockFacts('2026-03-10'),
+    today: dayStockFacts(TOMORROW),
+    history: await shop.owner.get('/api/supplies/counts').ok(),
+  });
+
+  const before = await views();
+  expect(before.yesterday).toMatchObject({
+    rows: [{ received: 10, used: 3, closing: 9 }],
+    short_value_cents: 300,
+    cancelled_before: { 0: 1 },
+  });
+  expect(before.history.counts).toMatchObject([{ lines: [{ name: 'Bun', delta: -3 }] }]);
+  await reimportStock(shop.owner);
+  clock.advance({ minutes: 1 });
+  expect(await views()).toEqual(before);
 });

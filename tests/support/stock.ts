@@ -4,7 +4,7 @@ import { sql, sqlValue } from '../../src/db/sql.ts';
 import { adjustProductStock, type StockMove } from '../../src/shop/stock/inventory.ts';
 import type { Client, Json } from './client.ts';
 import { addProduct } from './menu.ts';
-import type { Staff } from './shop.ts';
+import { MASTER_PIN, type Staff } from './shop.ts';
 
 type Changes = Record<string, unknown>;
 
@@ -32,6 +32,13 @@ export async function setRecipe(by: Client, product: Json, uses: [supply: Json, 
 export function movePool(by: Staff, productId: string | null, quantityDelta: number, rest: Partial<StockMove> = {}) {
   const movementType = quantityDelta < 0 ? 'sale' : 'cancel_restore';
   return withTxn(() => adjustProductStock({ productId, quantityDelta, movementType, actorUserId: by.id, ...rest }));
+}
+
+/** Exports the shop and imports it again, into a ledger that is empty but whose ids go on from where they were. */
+export async function reimportStock(owner: Client): Promise<void> {
+  const data = await owner.get('/api/db/export').ok();
+  sql('DELETE FROM inventory_movements').run();
+  await owner.post('/api/db/import', { data, overwrite: true, master_pin: MASTER_PIN }).ok();
 }
 
 export function stockOf(table: 'products' | 'product_variants' | 'addons' | 'supplies', id: string) {

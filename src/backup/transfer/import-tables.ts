@@ -12,6 +12,7 @@ import { hasUsableIds, readNumber, sourceOf } from '../ledger/checks.ts';
 import { LEDGER_TABLE } from '../ledger/stored-ledger.ts';
 import { insertRows, insertSnapshotRows } from '../rows.ts';
 import { type ImportRequest, isPresent, rowsOf } from './import-request.ts';
+import { moveSettlementMarks } from './settlement-marks.ts';
 import { EXPORT_EXCLUDE_TABLES, EXPORT_SETTINGS_REDACT, REDACTED } from './withheld.ts';
 
 /** These have gained required columns over time, which a row from an older export leaves to their defaults. */
@@ -31,6 +32,7 @@ export function writeTables(db: Database, request: ImportRequest, importerId: st
     if (isSafeIdentifier(table)) writeTable(db, table, request, importerId);
     else log.warn(`[DB Import] Skipping unsafe table name: ${table}`);
   }
+  moveSettlementMarks(db, request);
 }
 
 function writeTable(db: Database, table: string, { tables, isReplacing }: ImportRequest, importerId: string): void {

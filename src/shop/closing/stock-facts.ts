@@ -8,6 +8,7 @@ import { businessDayWindow } from '../drawer/business-days.ts';
 import { parseHandover } from '../drawer/handover-record.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { SHIFT_HANDOVER_REASON } from '../stock/counts.ts';
+import { MADE_SINCE_START, ORIGINAL_MOVEMENTS } from '../stock/original-movements.ts';
 import { getRecipeByProduct } from '../stock/recipes.ts';
 import {
   daysBefore,
@@ -124,15 +125,14 @@ function handoverFindings(day: Day, products: StockMovementRow[]): Finding[] {
 
 /** The ledger holds only the pools that a count changed, so none of these is a match. */
 function productFindings(day: Day): Finding[] {
-  // The plus keeps the planner on the day's rows, away from the index of every count ever made.
   return sql<StockTakeRow>(
     `SELECT p.id, p.name, COALESCE(NULLIF(p.sale_unit, ''), 'each') AS unit, ${STOCK_TAKE_COLUMNS}
-     FROM inventory_movements m JOIN products p ON p.id = m.product_id LEFT JOIN users u ON u.id = m.actor_user_id
-     WHERE +m.reference_type = 'stock_count' AND m.variant_id IS NULL AND m.reason IS NOT ?
-       AND m.created_at >= ? AND m.created_at < ?
+     FROM ${ORIGINAL_MOVEMENTS} m JOIN products p ON p.id = m.product_id LEFT JOIN users u ON u.id = m.actor_user_id
+     WHERE m.reference_type = 'stock_count' AND m.variant_id IS NULL AND m.reason IS NOT @handover
+       AND ${MADE_SINCE_START} AND m.created_at < @end
      ORDER BY m.created_at, m.id`,
   )
-    .all(SHIFT_HANDOVER_REASON, day.start, day.end)
+    .all({ handover: SHIFT_HANDOVER_REASON, start: day.start, end: day.end })
     .map((row) => {
       if (isFirstProductCount(row.id, row.at)) return { is: 'first', name: row.name };
       return stockTakeDifference('product', row, (diff) => productValue(day, row.id, row.at, diff));

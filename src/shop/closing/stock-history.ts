@@ -3,12 +3,13 @@ import { parseDbTimestamp, toDbTimestamp } from '../../db/timestamps.ts';
 import { DAY_MS } from '../../rules/durations.ts';
 import type { Minor } from '../../rules/money.ts';
 import type { StockCountLine } from '../../rules/stock/stock-hints.ts';
+import { MADE_SINCE_START, ORIGINAL_MOVEMENTS } from '../stock/original-movements.ts';
 
 // What the ledgers say about a counted item before its count. Of a product, only its own pool is looked at.
 
 const LOOKBACK_DAYS = 30;
 
-const OWN_POOL_BEFORE = 'FROM inventory_movements WHERE product_id = @id AND variant_id IS NULL AND created_at < @at';
+const OWN_POOL_BEFORE = `FROM ${ORIGINAL_MOVEMENTS} m WHERE product_id = @id AND variant_id IS NULL AND created_at < @at`;
 
 const HANDOVERS_LISTING_PRODUCT = `
   FROM cash_sessions s WHERE s.opened_at < @at AND EXISTS (
@@ -38,8 +39,9 @@ export function isFirstSupplyCount(id: string, movementId: number): boolean {
 export function restoredSincePreviousCount({ item_kind, id, at }: StockCountLine, start: string): number {
   const query =
     item_kind === 'product'
-      ? `SELECT TOTAL(quantity_delta) ${OWN_POOL_BEFORE} AND movement_type = 'cancel_restore' AND created_at >= MAX(
-           COALESCE((SELECT MAX(created_at) ${OWN_POOL_BEFORE} AND created_at >= @start
+      ? `SELECT TOTAL(quantity_delta) ${OWN_POOL_BEFORE} AND ${MADE_SINCE_START}
+         AND movement_type = 'cancel_restore' AND created_at >= MAX(
+           COALESCE((SELECT MAX(created_at) ${OWN_POOL_BEFORE} AND ${MADE_SINCE_START}
              AND movement_type = 'adjustment' AND reference_type IS NOT 'purchase_receipt'), @start),
            COALESCE((SELECT MAX(s.opened_at) ${HANDOVERS_LISTING_PRODUCT} AND s.opened_at >= @start), @start))`
       : `SELECT TOTAL(quantity_delta) FROM supply_movements

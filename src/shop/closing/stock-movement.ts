@@ -1,5 +1,6 @@
 import { sql } from '../../db/sql.ts';
 import type { StockMovementRow } from '../../rules/stock/stock-hints.ts';
+import { MADE_SINCE_START, ORIGINAL_MOVEMENTS } from '../stock/original-movements.ts';
 
 export interface ShiftStockMovement {
   products: StockMovementRow[];
@@ -20,7 +21,7 @@ const PRODUCTS = `
     ${within(`m.movement_type = 'adjustment' AND NOT ${IS_DELIVERY}`)} AS adjusted,
     COALESCE(p.stock_quantity, 0) - ${AFTER_END} AS closing
   FROM products p
-  LEFT JOIN inventory_movements m ON m.product_id = p.id AND m.created_at >= @start AND m.variant_id IS NULL
+  LEFT JOIN ${ORIGINAL_MOVEMENTS} m ON m.product_id = p.id AND ${MADE_SINCE_START} AND m.variant_id IS NULL
   WHERE p.deleted_at IS NULL AND p.is_active = 1 AND p.track_inventory = 1 AND COALESCE(p.inventory_product_id, '') = ''
   GROUP BY p.id ORDER BY p.name COLLATE NOCASE, p.id`;
 

@@ -37,15 +37,22 @@ type Removal = ConsignmentEvent & Pick<ConsignmentSettlementRow, 'kind'>;
 
 const OF_POOL = "product_id = @productId AND COALESCE(variant_id, '') = COALESCE(@variantId, '')";
 
-const ledgerRowOf = (referenceType: string) =>
-  `(SELECT MIN(m.id) FROM inventory_movements m WHERE m.reference_type = '${referenceType}' AND m.reference_id = r.id)`;
+// An imported movement keeps its reference in columns without an index, so the pool's are collected in one pass.
+const WITH_IMPORTED = `WITH imported AS MATERIALIZED (
+  SELECT id, source_reference_type AS type, source_reference_id AS reference FROM inventory_movements
+  WHERE ${OF_POOL} AND source_reference_type IN ('purchase_receipt', 'consignment_return'))`;
 
-const DELIVERIES = `
-  SELECT supplier_id, quantity, total_cost_cents, COALESCE(${ledgerRowOf('purchase_receipt')}, 0) AS ledger_id
+const ledgerRowOf = (referenceType: string) => `COALESCE(
+  (SELECT MIN(m.id) FROM inventory_movements m WHERE m.reference_type = '${referenceType}' AND m.reference_id = r.id),
+  (SELECT MIN(m.id) FROM imported m WHERE m.type = '${referenceType}' AND m.reference = r.id),
+  0)`;
+
+const DELIVERIES = `${WITH_IMPORTED}
+  SELECT supplier_id, quantity, total_cost_cents, ${ledgerRowOf('purchase_receipt')} AS ledger_id
   FROM purchase_receipts r WHERE payment_mode = 'consignment' AND ${OF_POOL} ORDER BY created_at, rowid`;
 
-const REMOVALS = `
-  SELECT kind, quantity, COALESCE(through_movement_id, ${ledgerRowOf('consignment_return')}, 0) AS ledger_id
+const REMOVALS = `${WITH_IMPORTED}
+  SELECT kind, quantity, COALESCE(through_movement_id, ${ledgerRowOf('consignment_return')}) AS ledger_id
   FROM consignment_settlements r WHERE ${OF_POOL}`;
 
 export function listConsignmentLines(): ConsignmentLine[] {

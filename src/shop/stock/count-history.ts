@@ -1,9 +1,11 @@
-import { sql } from '../../db/sql.ts';
+import { JSON_LIST, sql } from '../../db/sql.ts';
+import { groupBy } from '../../rules/lists.ts';
 import type { Major } from '../../rules/money.ts';
 import { costDecimal, roundCurrencyCost } from '../../rules/stock/costs.ts';
 import { roundQuantity } from '../../rules/stock/units.ts';
 import { plainSum } from '../../rules/tax/decimals.ts';
 import { resolveDbCurrencyFractionDigits } from './currency-digits.ts';
+import { MADE_BY_COUNT, ORIGINAL_MOVEMENTS } from './original-movements.ts';
 
 interface CountBatch {
   count_id: string;
@@ -36,8 +38,8 @@ const BATCHES = `
     SELECT reference_id, created_at, reason, actor_user_id FROM supply_movements
     WHERE reference_type = 'stock_count' AND movement_type = 'count'
     UNION ALL
-    SELECT reference_id, created_at, reason, actor_user_id FROM inventory_movements
-    WHERE reference_type = 'stock_count' AND ?
+    SELECT reference_id, created_at, reason, actor_user_id FROM ${ORIGINAL_MOVEMENTS} m
+    WHERE ${MADE_BY_COUNT} AND ?
   ) m LEFT JOIN users u ON u.id = m.actor_user_id
   GROUP BY reference_id ORDER BY 2 DESC, 1 DESC LIMIT ?`;
 
@@ -53,28 +55,31 @@ const PRODUCT_LINES = `
   SELECT IIF(m.variant_id IS NULL, 'product', 'variant') AS kind, COALESCE(m.variant_id, m.product_id) AS item_id,
     p.name || COALESCE(' (' || v.name || ')', '') AS name, COALESCE(p.sale_unit, 'each') AS unit,
     m.stock_after AS counted, m.quantity_delta AS delta,
-    (SELECT r.pack_cost_cents / IIF(r.pack_size > 0, r.pack_size, 1.0) / @minorFactor FROM purchase_receipts r
+    (SELECT r.pack_cost_cents / IIF(r.pack_size > 0, r.pack_size, 1.0) / ? FROM purchase_receipts r
      WHERE r.product_id = m.product_id AND r.variant_id IS m.variant_id AND r.pack_cost_cents IS NOT NULL
        AND r.created_at <= m.created_at
-     ORDER BY r.created_at DESC, r.rowid DESC LIMIT 1) AS unit_cost
-  FROM inventory_movements m
+     ORDER BY r.created_at DESC, r.rowid DESC LIMIT 1) AS unit_cost,
+    m.reference_id AS count_id
+  FROM ${ORIGINAL_MOVEMENTS} m
   JOIN products p ON p.id = m.product_id
   LEFT JOIN product_variants v ON v.id = m.variant_id
-  WHERE m.reference_type = 'stock_count' AND m.reference_id = @countId
+  WHERE ${MADE_BY_COUNT} AND m.reference_id IN ${JSON_LIST}
   ORDER BY 3 COLLATE NOCASE, m.id`;
 
 /** Past shelf counts, newest first. Product lines show purchase prices, which not everyone may see. */
 export function listStockCounts(limit: number, { includeProducts }: { includeProducts: boolean }): CountSummary[] {
   const digits = resolveDbCurrencyFractionDigits();
-  return sql<CountBatch>(BATCHES)
-    .all(Number(includeProducts), limit)
-    .map((batch) => {
-      const supplies = sql<CountedRow>(SUPPLY_LINES).all(batch.count_id);
-      const products = includeProducts
-        ? sql<CountedRow>(PRODUCT_LINES).all({ countId: batch.count_id, minorFactor: 10 ** digits })
-        : [];
-      return summarize(batch, [...supplies, ...products], digits);
-    });
+  const batches = sql<CountBatch>(BATCHES).all(Number(includeProducts), limit);
+  const countIds = JSON.stringify(batches.map(({ count_id }) => count_id));
+  const productRows = includeProducts
+    ? sql<CountedRow & { count_id: string }>(PRODUCT_LINES).all(10 ** digits, countIds)
+    : [];
+  const productsByCount = groupBy(productRows, ({ count_id }) => count_id);
+  return batches.map((batch) => {
+    const supplies = sql<CountedRow>(SUPPLY_LINES).all(batch.count_id);
+    const products = (productsByCount.get(batch.count_id) ?? []).map(({ count_id: _, ...row }) => row);
+    return summarize(batch, [...supplies, ...products], digits);
+  });
 }
 
 function summarize(batch: CountBatch, rows: CountedRow[], digits: number): CountSummary {
