@@ -67,6 +67,15 @@ it('seeds an unknown cost from the pack price, unless told to keep it unknown', 
   });
 });
 
+it('takes a blank cost for none, not for free', async () => {
+  expect((await addSupply(shop.owner, { unit_cost: '' })).unit_cost).toBeNull();
+  const supply = await addSupply(shop.owner, { unit_cost: ' ', last_pack_cost_cents: 1250, pack_size: 500 });
+  expect(supply.unit_cost).toBe(0.025);
+  expect((await update(supply, { unit_cost: '0.03' })).unit_cost).toBe(0.03);
+  expect((await update(supply, { unit_cost: '' })).unit_cost).toBe(0.03);
+  expect((await update(supply, { unit_cost: '0' })).unit_cost).toBe(0);
+});
+
 it('lists the active supplies, and the low ones on request', async () => {
   await addSupply(shop.owner, { name: 'milk', stock_quantity: 5, low_stock_threshold: 5 });
   await addSupply(shop.owner, { name: 'Sugar' });
@@ -100,6 +109,16 @@ it('refuses bad supplies and movements, and writes nothing', async () => {
     [receive({ quantity: 'lots' }), 'quantity must be a finite number', 'movement_quantity_invalid'],
     [receive({ quantity: '' }), 'receive quantity must be positive', 'movement_zero'],
     [receive({ quantity: 1e-9, total_cost: 1 }), 'quantity_delta is too small to change stock', 'movement_zero'],
+    [
+      create({ base_unit: 'l', unit_cost: 1e308, unit_cost_unit: 'ml' }),
+      'unit_cost must be a non-negative finite number',
+      'cost_invalid',
+    ],
+    [
+      receive({ quantity: 0.001, total_cost: 1e308 }),
+      'total_cost must be a non-negative finite number',
+      'cost_invalid',
+    ],
     [receive({ total_cost: -1 }), 'total_cost must be a non-negative finite number', 'cost_invalid'],
     [
       receive({ movement_type: 'waste', reason: ' ' }),

@@ -12,7 +12,7 @@ import { SupplyServiceError } from './errors.ts';
 import { prefixedId } from './ids.ts';
 import { NO_PURCHASING_FIELDS, resolvePurchasingFields } from './purchasing-fields.ts';
 import { applySupplyStockChange, supplyNotFound } from './supply-ledger.ts';
-import { normalizeUnitCostInBase, readCost, readQuantity } from './supply-numbers.ts';
+import { isCostGiven, normalizeUnitCostInBase, readCost, readQuantity } from './supply-numbers.ts';
 
 const MAX_NAME_LENGTH = 200;
 
@@ -76,7 +76,7 @@ export function updateSupply(id: string, input: Fields): SupplyRow {
   updateRow<SupplyRow>('supplies', id, {
     name,
     low_stock_threshold: threshold,
-    unit_cost: input.unit_cost === undefined ? (supply.unit_cost ?? unitCostFromPackPrice(purchasing)) : enteredCost,
+    unit_cost: input.unit_cost === null ? null : (enteredCost ?? supply.unit_cost ?? unitCostFromPackPrice(purchasing)),
     is_active: input.is_active === undefined ? undefined : Number(Boolean(input.is_active)),
     ...purchasing,
     updated_at: now(),
@@ -127,7 +127,7 @@ function readThreshold(value: unknown): number | null {
 }
 
 function readUnitCost({ unit_cost, unit_cost_unit }: Fields, baseUnit: SupplyUnit): Major | null {
-  if (unit_cost === undefined || unit_cost === null) return null;
+  if (!isCostGiven(unit_cost)) return null;
   const cost = readCost(unit_cost, 'unit_cost');
   return normalizeUnitCostInBase(cost, assertSupplyUnit(unit_cost_unit ?? baseUnit, 'unit_cost_unit'), baseUnit);
 }

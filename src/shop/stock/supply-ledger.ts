@@ -48,8 +48,8 @@ export function applySupplyStockChange(change: SupplyStockChange): StockChange &
   if (delta === 0 && change.movementType !== 'count') {
     throw new SupplyServiceError(400, 'quantity_delta is too small to change stock', 'movement_zero');
   }
-  // A price that is finite may still overflow when it is multiplied out.
-  if (change.totalCost === Number.POSITIVE_INFINITY) {
+  // A price that is finite may still overflow when it is multiplied out, or divided by a small quantity.
+  if ([change.totalCost, change.unitCost].includes(Number.POSITIVE_INFINITY)) {
     throw new SupplyServiceError(400, 'total_cost must be a non-negative finite number', 'cost_invalid');
   }
   const stockAfter = roundQuantity(supply.stock_quantity + delta);

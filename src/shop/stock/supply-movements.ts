@@ -18,7 +18,7 @@ import {
 } from './ledger-pages.ts';
 import { getSupply } from './supplies.ts';
 import { applySupplyStockChange, type MovementOrigin, type SupplyStockChange } from './supply-ledger.ts';
-import { normalizeUnitCostInBase, readCost, readQuantity } from './supply-numbers.ts';
+import { isCostGiven, normalizeUnitCostInBase, readCost, readQuantity } from './supply-numbers.ts';
 
 const ENTERED_TYPES = ['receive', 'count', 'adjustment', 'waste'] as const;
 const MOVEMENT_TYPES = [...ENTERED_TYPES, 'recipe_depletion', 'recipe_restore'] as const;
@@ -135,11 +135,6 @@ function readReason(value: unknown, type: EnteredType): string | null {
   }
   if (reason.length > MAX_REASON_LENGTH) throw invalid('reason is too long', 'movement_reason_too_long');
   return reason || null;
-}
-
-/** A field left blank is no price. Read as 0, it would average the batch in as free. */
-function isCostGiven(value: unknown): boolean {
-  return typeof value === 'string' ? value.trim() !== '' : value !== undefined && value !== null;
 }
 
 function deltaOf(supply: SupplyRow, type: EnteredType, quantity: number, unit: SupplyUnit): number {

@@ -10,13 +10,19 @@ export function readQuantity(value: unknown, field: string, diagnosticCode: stri
   return quantity;
 }
 
+/** A field left blank is no price. Read as 0, it would make the supply free. */
+export function isCostGiven(value: unknown): boolean {
+  return typeof value === 'string' ? value.trim() !== '' : value !== undefined && value !== null;
+}
+
+/** Also for a cost that was worked out from an entered one, which may have overflowed. */
 export function readCost(value: unknown, field: string): Major {
-  const cost = enteredNumber(value, 0);
+  const cost = enteredNumber(value);
   if (Number.isFinite(cost) && cost >= 0) return cost;
   throw new SupplyServiceError(400, `${field} must be a non-negative finite number`, 'cost_invalid');
 }
 
 /** The price of one `unit`, restated as the price of one base unit. */
 export function normalizeUnitCostInBase(cost: Major, unit: SupplyUnit, baseUnit: SupplyUnit): Major {
-  return roundUnitCost(costDecimal(cost).div(convertEnteredQuantity(1, unit, baseUnit)));
+  return readCost(roundUnitCost(costDecimal(cost).div(convertEnteredQuantity(1, unit, baseUnit))), 'unit_cost');
 }
