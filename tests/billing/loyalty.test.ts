@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { beforeEach, describe, expect, it } from 'vitest';
 import type { Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { addCustomer, enableStampCard, giveStamps } from '../support/customers.ts';
@@ -73,4 +73,47 @@ it('takes no payment for a gift that lapsed overnight and whose stamps were spen
   const pay = () => shop.owner.post(`/api/bills/${bill.id}/payment`, { method: 'cash' });
   expect((await expectRefusal(pay, 409, expect.any(String))).code).toBe('STAMPS_GIFT_NO_LONGER_COVERED');
   expect(rows('loyalty_ledger')).toHaveLength(1);
+});
+
+describe('a gift stays with the guest whose stamps bought it', () => {
+  const gift = () => line(menu.coffee, 1, { stamp_reward: true });
+  const patch = (order: Json, path: string, body = {}) => shop.owner.patch(`/api/orders/${order.id}/${path}`, body);
+  beforeEach(async () => void (await giveStamps(shop.owner, { id: guest.customer_id }, 5)));
+
+  it('when its line is restored', async () => {
+    const order = await placeOrder(shop.owner, [gift(), line(menu.sandwich)], guest);
+    const giftLine = `items/${order.items[0].id}`;
+    await patch(order, `${giftLine}/cancel`).ok();
+    for (const customer_id of [(await addCustomer(shop.owner, { name: 'Bek' })).id, null]) {
+      await patch(order, 'customer', { customer_id }).ok();
+      const error = 'This line was a stamp-card gift for another customer';
+      const { code } = await expectRefusal(() => patch(order, `${giftLine}/restore`), 409, error);
+      expect([code, (await account()).stamps]).toEqual(['STAMPS_GIFT_ON_ORDER', 5]);
+    }
+    await patch(order, 'customer', guest).ok();
+    await patch(order, `${giftLine}/restore`).ok();
+    expect((await account()).stamps).toBe(0);
+  });
+
+  it('when the personal discount that named the guest is taken off', async () => {
+    await shop.owner.put(`/api/customers/${guest.customer_id}`, { personal_discount_percent: 10 }).ok();
+    const order = await placeOrder(shop.owner, [line(menu.coffee), line(menu.sandwich)]);
+    await patch(order, 'discount', { discount_type: 'percentage', discount_value: 10, ...guest }).ok();
+    await shop.owner.post(`/api/orders/${order.id}/items/${order.items[0].id}/stamp-reward`).ok();
+    const released = await patch(order, 'discount', { discount_value: 0, release_customer_id: guest.customer_id }).ok();
+    expect(released.order).toMatchObject({ ...guest, discount_amount: 0 });
+  });
+
+  it('and is not handed over by completing its order once it has lapsed and the stamps are spent', async () => {
+    const lapsed = await placeOrder(shop.owner, [gift()], guest);
+    clock.advance({ hours: 20 });
+    await placeOrder(shop.owner, [gift()], guest);
+    expect(await patch(lapsed, 'status', { status: 'completed' })).toMatchObject({
+      status: 409,
+      body: { code: 'STAMPS_GIFT_NO_LONGER_COVERED' },
+    });
+    await giveStamps(shop.owner, { id: guest.customer_id }, 5);
+    await patch(lapsed, 'status', { status: 'completed' }).ok();
+    expect(await account()).toMatchObject({ stamps: 0, owed: 0 });
+  });
 });

@@ -140,7 +140,11 @@ describe('gifts', () => {
     giftOrder();
     expect(() => assertLapsedGiftsCovered(unpaid.id)).toThrow(refusedWith('STAMPS_GIFT_NO_LONGER_COVERED'));
     assertLapsedGiftsCovered(handedOver.id);
-    expect(getStampPeriodSummary('2026-03-10 00:00:00', '2026-03-12 00:00:00').giftsGiven).toBe(0);
+    expect(getStampPeriodSummary('2026-03-10 00:00:00', '2026-03-12 00:00:00')).toMatchObject({
+      giftsGiven: 1,
+      gifts: [{ orderNumber: rowsOf('orders').find(({ id }) => id === handedOver.id)?.order_number }],
+      byStaff: [{ giftsGiven: 1 }],
+    });
   });
 
   it('offers the dearest line first at its menu price, follows a replaced line and can be taken back', async () => {

@@ -10,7 +10,7 @@ import { listOrderBills } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';
 import { findAddon } from '../catalog/lookups.ts';
 import { loadProductVariant } from '../catalog/variant-resolution.ts';
-import { assertRestoredGiftAffordable } from '../customers/stamps/gifts.ts';
+import { assertRestoredGiftAffordable, assertRestoredGiftOwned } from '../customers/stamps/gifts.ts';
 import { emit } from '../events.ts';
 import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { findAccount } from '../identity/accounts.ts';
@@ -34,6 +34,7 @@ export function restoreLine(path: LinePath, actorUserId: string) {
 
     if (!isUnreleasedOrderRow(order)) takeStock(order, line, actorUserId);
     updateRow<OrderItemRow>('order_items', line.id, { status: 'pending', updated_at: now() });
+    assertRestoredGiftOwned(order.id, line.id);
     assertRestoredGiftAffordable(line.id);
 
     repriceOrder(order);

@@ -6,6 +6,7 @@ import { now } from '../../db/timestamps.ts';
 import { type Fields, isOneOf, ownValue } from '../../rules/fields.ts';
 import { isTerminalItemStatus, isUnreleasedOrderRow } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
+import { assertLapsedGiftsCovered } from '../customers/stamps/gifts.ts';
 import { emit } from '../events.ts';
 import { findTable, freeTable } from '../floor/occupancy.ts';
 import { evaluateOrderStatusPaymentBlock } from '../floor/payment-evaluation.ts';
@@ -59,6 +60,7 @@ export async function changeOrderStatus(orderId: string, body: Fields, requester
       throw new Refusal(400, `Cannot transition order status from '${order.status}' to '${target}'`);
     }
     assertScheduleAllows(order, target);
+    if (target === 'completed') assertLapsedGiftsCovered(order.id);
     const override = isClosing(target) ? passSafeguards(order, target, { offer, verified, actorUserId }) : {};
 
     const at = now();

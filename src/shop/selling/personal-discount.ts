@@ -5,6 +5,7 @@ import { fieldsOf, parseJson } from '../../rules/fields.ts';
 import type { Discount } from '../billing/discount-policy.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { resolveOrderCustomerId } from '../customers/stamps/earning.ts';
+import { getOrderStampRedemptionCustomer } from '../customers/stamps/gifts.ts';
 import { findOrderCustomer } from '../orders/records.ts';
 
 const PERCENT_TOLERANCE = 0.005;
@@ -25,7 +26,7 @@ function customerPersonalDiscount(orderId: number, guestId: string | null) {
 
 /** Whether the guest is on the order for the discount's sake alone, and may so leave with it. */
 export function guestBoundByPersonalDiscount(order: OrderRow, customerId: string): boolean {
-  if (order.customer_id !== customerId) return false;
+  if (order.customer_id !== customerId || getOrderStampRedemptionCustomer(order.id) === customerId) return false;
   if (listOrderBills(order.id).some((bill) => bill.customer_id || bill.paid_amount > 0)) return false;
   const lastBinding = sqlValue<string | null>(
     "SELECT details_json FROM order_audit_log WHERE order_id = ? AND +action = 'order_discount_applied' ORDER BY id DESC",

@@ -110,6 +110,14 @@ export function getOrderStampRedemptionCustomer(orderId: number): string | null 
   return sqlValue<string>(`SELECT e.customer_id FROM ${GIFTS} WHERE o.id = ? AND ${LINE_IS_LIVE}`).get(orderId) ?? null;
 }
 
+/** The order's customer may have changed while the line was cancelled. */
+export function assertRestoredGiftOwned(orderId: number, orderItemId: number): void {
+  const customerId = giftCustomerOf(orderItemId);
+  if (customerId !== undefined && customerId !== resolveOrderCustomerId(orderId)) {
+    throw new StampRewardError(409, 'This line was a stamp-card gift for another customer', 'STAMPS_GIFT_ON_ORDER');
+  }
+}
+
 /** Call it once the line is live again, so that its gift is part of the balance. */
 export function assertRestoredGiftAffordable(orderItemId: number): void {
   const customerId = giftCustomerOf(orderItemId);
@@ -119,7 +127,7 @@ export function assertRestoredGiftAffordable(orderItemId: number): void {
   }
 }
 
-/** A payment revives the order's lapsed gifts, whose stamps may have been spent since. */
+/** Paying or completing an order revives its lapsed gifts, whose stamps may have been spent since. */
 export function lapsedGiftsCovered(orderId: number): boolean {
   const lapsed = sql<{ customer_id: string; stamps: number }>(
     `SELECT e.customer_id, SUM(e.quantity) AS stamps FROM ${GIFTS}

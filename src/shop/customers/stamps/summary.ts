@@ -7,8 +7,10 @@ const MAX_LISTED_GIFTS = 200;
 const SHOWN_PHONE_DIGITS = 4;
 
 const ORDER_IS_PAID = orderHasBill("b.payment_status IN ('paid', 'partially_refunded')");
+// An order that holds only the gift completes without a bill.
+const GIFT_IS_HANDED_OVER = `(o.status = 'completed' OR ${ORDER_IS_PAID})`;
 const EVENT_IS_COUNTED = `e.created_at >= @start AND e.created_at < @end AND o.id IS NOT NULL AND ${EVENT_IS_ACTIVE}
-  AND (e.kind = 'earn' OR (e.kind = 'redeem' AND ${ORDER_IS_PAID}))`;
+  AND (e.kind = 'earn' OR (e.kind = 'redeem' AND ${GIFT_IS_HANDED_OVER}))`;
 const TOTALS = `TOTAL(e.quantity) FILTER (WHERE e.kind = 'earn') AS stampsEarned,
   COUNT(*) FILTER (WHERE e.kind = 'redeem') AS giftsGiven`;
 
@@ -26,7 +28,7 @@ interface ListedGift {
   at: string;
 }
 
-/** Stamps and paid gifts of the sales that still stand, from `start` up to, but not including, `end`. */
+/** Stamps and gifts given, of the sales that still stand, from `start` up to, but not including, `end`. */
 export function getStampPeriodSummary(start: string, end: string) {
   const window = { start, end, cutoff: giftReservationCutoff() };
   const byStaff = sql<Totals & { userId: string | null; name: string | null }>(
