@@ -11,7 +11,10 @@ import { type Presentation, storePresentation } from './presentation.ts';
 
 export const NO_VALUE = '—';
 
-/** Logical sides only, so that a page mirrors in a right-to-left language. */
+/**
+ * Logical sides only, so that a page mirrors in a right-to-left language. Figures still read from the left, which keeps
+ * a minus in front of its number. Typed text may break anywhere, so that it cannot push a table off the sheet.
+ */
 const COMMON_STYLE = new Html(`
 body { margin: 0; color: #111; font: 11px/1.45 system-ui, "Segoe UI", Roboto, "Noto Sans", Arial, sans-serif; }
 header, section { break-inside: avoid; margin-block-end: 14px; }
@@ -24,8 +27,9 @@ th, td { padding: 4px 6px; border: 1px solid #d4d4d4; text-align: start; vertica
 thead th { background: #f2f2f2; }
 tbody th { font-weight: normal; }
 .num { text-align: end; font-variant-numeric: tabular-nums; }
-td.num { white-space: nowrap; }
-.bidi-text { unicode-bidi: plaintext; }
+td.num { white-space: nowrap; direction: ltr; }
+[dir=rtl] td.num { text-align: start; }
+.bidi-text { unicode-bidi: plaintext; overflow-wrap: anywhere; }
 .empty-row td { color: #555; font-style: italic; text-align: center; }`);
 
 export interface Page extends Presentation {
@@ -54,6 +58,8 @@ export interface SummaryRow {
 
 interface PageContent {
   readonly title: string;
+  /** The date or dates that follow the title. */
+  readonly period: string;
   /** The line below the title. */
   readonly facts: readonly (readonly [name: ReportLabelKey, value: HtmlContent])[];
   readonly note?: Html;
@@ -73,13 +79,13 @@ export function writePage({ language, label, businessName }: Page, content: Page
 <html lang="${language}" dir="${reportTextDirection(language)}">
 <head>
 <meta charset="utf-8">
-<title>${businessName} — ${content.title}</title>
+<title>${businessName} — ${content.title} — ${content.period}</title>
 <style>${COMMON_STYLE}${content.style}</style>
 </head>
 <body>
 <header>
 <h1 dir="auto">${freeText(businessName)}</h1>
-<p class="report-title">${content.title}</p>
+<p class="report-title">${content.title} — <span dir="ltr">${content.period}</span></p>
 <p>${facts}</p>
 ${content.note}</header>
 ${content.body}</body>

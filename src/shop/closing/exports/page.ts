@@ -28,7 +28,7 @@ const PAGE_STYLE = new Html(`
 @page { size: A4 portrait; margin: 12mm; }
 h2 { letter-spacing: 0.04em; text-transform: uppercase; }
 th[scope="row"] { width: 42%; }
-.exact-num { color: #777; font-size: 0.85em; }
+.exact-num { color: #777; font-size: 0.85em; unicode-bidi: isolate; }
 ${HIDDEN_SUMMARY_SELECTOR} { display: none; }
 `);
 
@@ -37,7 +37,8 @@ export function serializeHtml(report: CashCloseExportReport, requestedLanguage: 
   const [start, end] = [report.periodStart, report.periodEnd].map(formatStoreTimestamp).map(boldFact);
   const summary = reportMetrics(report).map((metric) => summaryRow(page, metric));
   return writePage(page, {
-    title: `${titleOf(page, report)} — ${report.businessDate}`,
+    title: titleOf(page, report),
+    period: report.businessDate,
     facts: [
       ['dashboard.businessDateLabel', boldFact(report.businessDate)],
       ['period', [start, ' — ', end]],

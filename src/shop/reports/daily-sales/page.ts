@@ -13,7 +13,8 @@ export function serializeDailySalesExportHtml(dataset: DailySalesExportDataset, 
   const page = pageFor(requestedLanguage);
   const period = summary.day_count === 1 ? summary.from_date : `${summary.from_date} — ${summary.to_date}`;
   const markup = writePage(page, {
-    title: `${page.label('titleSales')} — ${period}`,
+    title: page.label('titleSales'),
+    period,
     facts: [
       ['period', boldFact(period)],
       ['days', boldFact(summary.day_count)],
