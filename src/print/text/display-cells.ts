@@ -98,19 +98,22 @@ export function wrapToDisplayCells(text: string | null | undefined, columns: num
   const budget = Math.max(1, Math.floor(columns));
   const lines: string[] = [];
   let line = '';
-  const startLine = (start: string) => {
+  let used = 0;
+  const endLine = () => {
     if (line) lines.push(line);
-    line = start;
+    [line, used] = ['', 0];
+  };
+  const append = (part: string, gap: string) => {
+    const width = displayCellWidth(part);
+    if (used + gap.length + width > budget) endLine();
+    used += (line ? gap.length : 0) + width;
+    line += line ? gap + part : part;
   };
   for (const word of (text ?? '').split(/\s+/).filter(Boolean)) {
     if (displayCellWidth(word) > budget) {
-      startLine('');
-      for (const cluster of graphemeSegments(word)) {
-        if (displayCellWidth(line + cluster) > budget) startLine(cluster);
-        else line += cluster;
-      }
-    } else if (line && displayCellWidth(`${line} ${word}`) <= budget) line += ` ${word}`;
-    else startLine(word);
+      endLine();
+      for (const cluster of graphemeSegments(word)) append(cluster, '');
+    } else append(word, ' ');
   }
   return [...lines, line];
 }

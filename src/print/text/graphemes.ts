@@ -1,4 +1,5 @@
 const segmenter = typeof Intl.Segmenter === 'function' ? new Intl.Segmenter('und', { granularity: 'grapheme' }) : null;
+const PIECE_LENGTH = 256;
 
 const ZERO_WIDTH_JOINER = '\u200D';
 const VIRAMAS = ['\u094D', '\u09CD'];
@@ -13,7 +14,24 @@ const ENDS_IN_PICTOGRAPH = /\p{Extended_Pictographic}$/u;
 /** The grapheme clusters of a value's text, in order. */
 export function graphemeSegments(value: unknown): string[] {
   const text = String(value ?? '');
-  return segmenter ? Array.from(segmenter.segment(text), ({ segment }) => segment) : fallbackGraphemeSegments(text);
+  return segmenter ? segmentInPieces(segmenter, text) : fallbackGraphemeSegments(text);
+}
+
+/** The segmenter copies its whole input for every cluster, so a long text given at once would take minutes. */
+function segmentInPieces(clustering: Intl.Segmenter, text: string): string[] {
+  const clusters: string[] = [];
+  for (let at = 0, size = PIECE_LENGTH; at < text.length; ) {
+    const start = at;
+    // A cluster that ends within one code point of the piece's end may go on in the rest of the text.
+    const lastSureEnd = start + size < text.length ? start + size - 2 : text.length;
+    for (const { segment } of clustering.segment(text.slice(start, start + size))) {
+      if (at + segment.length > lastSureEnd || at - start >= PIECE_LENGTH) break;
+      clusters.push(segment);
+      at += segment.length;
+    }
+    size = at === start ? size * 2 : PIECE_LENGTH;
+  }
+  return clusters;
 }
 
 function continuesCluster(cluster: string, character: string): boolean {

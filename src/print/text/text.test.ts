@@ -8,7 +8,7 @@ import {
   truncateToDisplayCellsFromEnd,
   wrapToDisplayCells,
 } from './display-cells.ts';
-import { fallbackGraphemeSegments } from './graphemes.ts';
+import { fallbackGraphemeSegments, graphemeSegments } from './graphemes.ts';
 import { columnsForConfiguredPrinter } from './paper-width.ts';
 import { layoutStyledUnit } from './styled-unit.ts';
 import { applyTextSizeToLine } from './text-size.ts';
@@ -16,6 +16,13 @@ import { safePrinterText } from './tokens.ts';
 import { makeFinancialPrintRefusalMessage } from './warnings.ts';
 
 describe('display cells', () => {
+  it('keeps the clusters of a long text whole, wherever they stand in it', () => {
+    for (let lead = 240; lead < 260; lead++) {
+      const clusters = [...'a'.repeat(lead), '👍🏽', '🇩🇪', '🇫🇷', `e${'\u0301'.repeat(600)}`, 'z'];
+      expect(graphemeSegments(clusters.join(''))).toEqual(clusters);
+    }
+  });
+
   it.each([
     ['e\u0301', 1],
     ['\u0301\t\n\u200F', 0],

@@ -17,7 +17,7 @@ export function makeFinancialPrintRefusalMessage(warnings: readonly PrintWarning
   const financial = warnings.filter(isFinancial);
   const row = financial.find(({ text }) => text.trim());
   const rasterFailure = financial.find(({ message }) => message.startsWith('Raster rendering failed'));
-  const rowPart = row ? `: ${row.text.trim().replace(/\s*\n\s*/g, ' / ')}` : '';
+  const rowPart = row ? `: ${row.text.trim().replace(/(?<!\s)\s*\n\s*/g, ' / ')}` : '';
   const cause = rasterFailure
     ? `The printer cannot print these characters as text, and printing them as an image failed (${rasterFailure.message}).`
     : 'The printer cannot print these characters as text, and no image fallback is available on this print path.';
