@@ -4,7 +4,7 @@ import { buildEscPos } from '../../src/print/escpos/encoder.ts';
 import { resolvePrinterContext } from '../../src/print/escpos/profiles.ts';
 import { renderClassicReceiptViaDocument } from '../../src/print/layouts/receipt.ts';
 import { renderUnsupportedRasterLines } from '../../src/print/raster/line-groups.ts';
-import type { RasterRenderRequest } from '../../src/print/raster/messages.ts';
+import type { RasterRenderRequest, RasterStyle } from '../../src/print/raster/messages.ts';
 import type { PrintWarning } from '../../src/print/text/warnings.ts';
 import { SAMPLE_RECEIPT } from '../support/print-samples.ts';
 import { printOnPaper } from '../support/thermal-paper.ts';
@@ -56,6 +56,27 @@ it('does not reorder an amount that stands beside right-to-left text', () => {
   expect(dotsOf('', { layout, direction: 'rtl' })).toEqual(dotsOf('', { layout }));
 });
 
+// Between two empty lines nothing can be cut off, so there the text has all of its dots.
+it.each(['Й É', 'น้ำ ที่ปั๊ ฎูฐุ', 'र्कैं ट्टू', 'Ẩ Ễ Ặ gjy', 'أإيٍ جِ', '1x ปั๊ Ễ جِ 饮'])(
+  'keeps every mark above and below %s',
+  (text) => {
+    const sizes: RasterStyle[][] = [['normal'], ['bold'], ['font-b'], ['bold', 'double-height', 'double-width']];
+    for (const styles of sizes) {
+      const inkOf = (lines: string) => dotsOf(lines, { styles, widthDots: 576 }).filter(Boolean).length;
+      expect(inkOf(text), styles.join()).toBe(inkOf(`\n${text}\n`));
+    }
+  },
+);
+
+it.each([
+  ['PAGATO: Contanti (Totale:', '118,45 €)'],
+  ['भुगतान हो चुका: नकद (कुल:', '₹2,250.00)'],
+  ['ОПЛАЧЕНО: Картой (Итого:', '6 062,50 ₸)'],
+])('moves the whole amount after %j to the next line', (label, amount) => {
+  const inBold = (text: string) => dotsOf(text, { style: 'bold' }).join('');
+  expect(inBold(`${label} ${amount}`) === inBold(`${label}\n${amount}`)).toBe(true);
+});
+
 it('says so when a bundled font is no font', () => {
   const bundledFont = { family: 'Broken', dataUrl: 'data:font/woff2;base64,AAAA' };
   expect(paint({ ...REQUEST, bundledFont })).toMatchObject({ ok: false, code: 'font-unavailable' });
@@ -81,5 +102,6 @@ it('prints a receipt in other scripts with its amounts at the right edge', async
     buildEscPos(lines, false, { ...printer, rasterUnits: units, rasterFailures: failures }, warnings),
   );
   expect([failures, warnings]).toEqual([[], []]);
-  expect(images.map((rows) => rightEdge(rows.flat(), 576) >= 572)).toEqual([true, true, true]);
+  // The heading and the three items.
+  expect(images.map((rows) => rightEdge(rows.flat(), 576) >= 572)).toEqual([true, true, true, true]);
 });

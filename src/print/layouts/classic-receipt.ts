@@ -5,7 +5,6 @@ import {
   type BusinessHeaderBlock,
   type CustomerBlock,
   type DocumentMetaBlock,
-  type ItemTableBlock,
   type MessageBlock,
   type PrintDocument,
   type PrintDocumentBlock,
@@ -85,7 +84,7 @@ function segmentOf(block: PrintDocumentBlock, document: PrintDocument, receipt: 
     case 'document-meta':
       return { main: text(metaRows(block, receipt)) };
     case 'item-table':
-      return { main: itemSections(block, receipt) };
+      return { main: [...itemTable(block, receipt), ruleOf(receipt)] };
     case 'totals':
       return { main: money(totalsRows(block, document, receipt)), post: money(pointsRows(block, receipt)) };
     case 'tax-breakdown': {
@@ -155,13 +154,6 @@ function metaRows(block: DocumentMetaBlock, receipt: Receipt): Row[] {
     table && shapedRow(tableText(table), receipt),
     rowOf(ruleOf(receipt)),
   );
-}
-
-function itemSections(block: ItemTableBlock, receipt: Receipt): Section[] {
-  const { header, items } = itemTable(block, receipt);
-  const rule = ruleOf(receipt);
-  if (items.length === 0) return [{ groupId: block.kind, rows: [header, rowOf(rule), rowOf(rule)] }];
-  return [...header.lines, rule, ...items, rule];
 }
 
 function totalsRows(block: TotalsBlock, document: PrintDocument, receipt: Receipt): Row[] {

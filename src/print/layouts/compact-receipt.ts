@@ -2,7 +2,6 @@
 import type {
   CustomerBlock,
   DocumentMetaBlock,
-  ItemTableBlock,
   MessageBlock,
   PrintDocument,
   TaxLine,
@@ -50,7 +49,7 @@ export function renderBillDocumentToCompactLines(document: PrintDocument, option
     meta && { groupId: 'document-meta', rows: metaRows(meta, receipt) },
     customer && { groupId: 'customer', rows: customerRows(customer, receipt) },
     rule,
-    ...(items ? itemSections(items, receipt) : []),
+    ...(items ? itemTable(items, receipt) : []),
     rule,
     totals && { groupId: 'totals', rows: totalsRows(totals, taxLines, receipt), financial: true },
     paid.length > 0 && { groupId: 'payments', rows: [rowOf(rule), ...paid], financial: true },
@@ -86,11 +85,6 @@ function customerRows(customer: CustomerBlock, receipt: Receipt): Row[] {
     phone !== null && plainRow(labelled(customer.phoneLabel, phone), receipt),
     address && wrappedRow(labelled(customer.addressLabel, address.text), receipt),
   );
-}
-
-function itemSections(block: ItemTableBlock, receipt: Receipt): Section[] {
-  const { header, items } = itemTable(block, receipt);
-  return [...header.lines, ruleOf(receipt), ...items];
 }
 
 function totalsRows(totals: TotalsBlock, taxLines: readonly TaxLine[], receipt: Receipt): Row[] {

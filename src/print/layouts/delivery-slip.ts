@@ -11,23 +11,13 @@ import type { TicketRow } from '../documents/ticket-lines.ts';
 import { type DirectionalText, getBlock, type SemanticLabel } from '../documents/values.ts';
 import { printLabel } from '../labels/catalogue.ts';
 import { fillPlaceholders } from '../labels/placeholders.ts';
-import { wrapToDisplayCells } from '../text/display-cells.ts';
 import { bold, centered, fontB } from '../text/tokens.ts';
 import {
   buildDeliverySlipPrintData,
   type DeliverySlipContact,
   type DeliverySlipDataOptions,
 } from './delivery-slip-data.ts';
-import {
-  barOf,
-  isRasterBound,
-  keepingAmountsWhole,
-  normalizeText,
-  type Paper,
-  ruleOf,
-  truncateShapedLine,
-  withAmountBlanks,
-} from './fitting.ts';
+import { barOf, isRasterBound, type Paper, ruleOf, truncateShapedLine, wrapKeepingAmounts } from './fitting.ts';
 import type { StoredRecord } from './order-records.ts';
 import { labelContext } from './print-context.ts';
 import {
@@ -155,9 +145,8 @@ function paymentSummary(payment: DeliverySlipPaymentBlock, options: TicketRender
   return `${status}: ${method && `${method} `}(${total}: ${amount})`;
 }
 
-function wrapMoneyText(text: string, { columns, capabilities }: Paper): string[] {
-  if (isRasterBound(text, capabilities)) return [text];
-  return wrapToDisplayCells(keepingAmountsWhole(normalizeText(text, capabilities)), columns).map(withAmountBlanks);
+function wrapMoneyText(text: string, paper: Paper): string[] {
+  return isRasterBound(text, paper.capabilities) ? [text] : wrapKeepingAmounts(text, paper);
 }
 
 function slipPaymentLines(payment: DeliverySlipPaymentBlock, options: TicketRenderOptions): string[] {

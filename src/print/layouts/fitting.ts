@@ -71,6 +71,11 @@ export function withAmountBlanks(line: string): string {
   return line.replaceAll(UNBREAKABLE, ' ');
 }
 
+/** Wraps a text that may hold amounts. */
+export function wrapKeepingAmounts(text: string, { columns, capabilities }: Paper): string[] {
+  return wrapToDisplayCells(keepingAmountsWhole(normalizeText(text, capabilities)), columns).map(withAmountBlanks);
+}
+
 /** Always leaves at least one blank before the text. */
 export function rightAlign(text: string, width = 24): string {
   return ' '.repeat(Math.max(1, width - displayCellWidth(text))) + text;

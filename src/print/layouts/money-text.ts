@@ -6,6 +6,7 @@ import { normalizeThermalText, selectThermalCodePage, type ThermalCapabilities }
 import { isAscii } from '../escpos/code-pages.ts';
 import { CURRENCY_ASCII_MAP } from '../escpos/currency-signs.ts';
 import { padToDisplayCells } from '../text/display-cells.ts';
+import { normalizeText } from './fitting.ts';
 
 /** Major units to money text. The text often begins with the blanks of its prefix. */
 export type MoneyFormat = (amount: unknown) => string;
@@ -22,6 +23,7 @@ export interface MoneyOptions {
 }
 
 const PERSIAN_RIAL = '\u0631\u06CC\u0627\u0644';
+const ARABIC_LETTER = '\u0628';
 const PREFIX_CELLS = 3;
 
 export function getSafeLatnLocale(locale: string): string {
@@ -47,6 +49,15 @@ export function formatCurrency(
   return prefix + number.replaceAll('\u2019', "'").replaceAll('\u2212', '-').replaceAll('\u200E', '');
 }
 
+/**
+ * Whether every row keeps the symbol as it is written. A printer that shapes Arabic gets Arabic rows as text, not as
+ * images, and there the encoder may spell the symbol in ASCII: "E£" then takes the three cells of "EGP".
+ */
+function printsAsWritten(symbol: string, capabilities: ThermalCapabilities | undefined): boolean {
+  if (!capabilities?.shaping.arabic) return true;
+  return [symbol, ARABIC_LETTER + symbol].every((row) => normalizeText(row, capabilities) === row);
+}
+
 /** What prints before every amount: the symbol when the printer has it, else ASCII, in three cells either way. */
 export function resolveCurrencyPrefix(
   configuredSymbol: string,
@@ -55,7 +66,7 @@ export function resolveCurrencyPrefix(
   preserveConfiguredSymbol = false,
   currencyCode?: string,
 ): string {
-  if (preserveConfiguredSymbol) return configuredSymbol;
+  if (preserveConfiguredSymbol && printsAsWritten(configuredSymbol, capabilities)) return configuredSymbol;
   const symbol = configuredSymbol.replaceAll(PERSIAN_RIAL, 'IRR');
   const printable = capabilities ? selectThermalCodePage(symbol, capabilities) !== null : useUnicode || isAscii(symbol);
   if (symbol.trim() && printable) {

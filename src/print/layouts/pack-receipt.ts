@@ -39,9 +39,9 @@ import {
 } from './money-rows.ts';
 import { moneyFormat } from './money-text.ts';
 import { parseAddons, receiptItems, recordsOf, type StoredRecord, textOf } from './order-records.ts';
-import { packText, pluginDetailLines, pluginItemHeader } from './pack-columns.ts';
+import { packText, pluginDetailLines } from './pack-columns.ts';
 import { selectTemplateRenderProfile } from './pack-profiles.ts';
-import { type PackReceipt, pluginItemLayout, pluginItemRows, pluginSummaryRow } from './pack-rows.ts';
+import { type PackReceipt, pluginHeaderRow, pluginItemLayout, pluginItemRows, pluginSummaryRow } from './pack-rows.ts';
 import { buildBillPrintContext } from './print-context.ts';
 import { summaryLayout, VALUE_CELLS } from './receipt-rows.ts';
 import { type EncodingOptions, type Group, present, type Section, type Sheet, sheetOf } from './sheet.ts';
@@ -133,7 +133,7 @@ function escposLineTemplateV1Lines(job: Job): Sheet {
     ...headLines(job),
     ...orderLines(job),
     dash,
-    pluginItemHeader(job),
+    { groupId: 'pack-item-header-', rows: [pluginHeaderRow(job)] },
     dash,
     ...itemSections(job),
     dash,

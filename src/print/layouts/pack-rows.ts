@@ -3,6 +3,7 @@ import type { Fields } from '../../rules/fields.ts';
 import { sumOf } from '../../rules/lists.ts';
 import { figure } from '../documents/wording.ts';
 import type { RasterLineLayout } from '../raster/messages.ts';
+import { joinLeftToRight } from '../text/direction.ts';
 import { displayCellWidth, padToDisplayCells, truncateCell, wrapToDisplayCells } from '../text/display-cells.ts';
 import { safePrinterText } from '../text/tokens.ts';
 import { normalizeText, rightAlign } from './fitting.ts';
@@ -16,9 +17,11 @@ import {
   type PackCell,
   type PackColumn,
   type PackPaper,
+  pluginItemHeader,
   pluginLineGap,
   pluginLineItemColumns,
 } from './pack-columns.ts';
+import { type Row, rowOf } from './sheet.ts';
 
 export interface PackReceipt extends PackPaper {
   money: MoneyFormat;
@@ -133,10 +136,27 @@ export function pluginItemRows(item: Fields, receipt: PackReceipt): string[] {
   return tableRows(columns, gap, receipt.columns) ?? stackedRows(columns, gap, receipt.columns);
 }
 
-/** The painter takes three columns at most, so all the middle ones become one. */
 export function pluginItemLayout(item: Fields, receipt: PackReceipt): RasterLineLayout | undefined {
   const trimmed = filledColumns(item, receipt).map((column) => ({ ...column, value: column.value.trim() }));
-  const columns = fitPluginRowColumns(trimmed, pluginLineGap(receipt.layout.lineItems));
+  return rasterColumns(fitPluginRowColumns(trimmed, pluginLineGap(receipt.layout.lineItems)), receipt);
+}
+
+/** Where right-to-left labels share a drawn column, they stay in the order of the figures under them. */
+export function pluginHeaderRow(receipt: PackReceipt): Row {
+  const columns = pluginLineItemColumns(receipt);
+  const cells = columns.map((column) => ({ ...column, value: column.label }));
+  return {
+    ...rowOf(columns.map(({ label }) => label).join(' '), pluginItemHeader(receipt)),
+    layout: rasterColumns(cells, receipt, joinLeftToRight),
+  };
+}
+
+/** The painter takes three columns at most, so all the middle ones become one. */
+function rasterColumns(
+  columns: readonly PackCell[],
+  receipt: PackReceipt,
+  join = (texts: string[]) => texts.join(' '),
+): RasterLineLayout | undefined {
   if (columns.length < 2) return undefined;
   const widthOf = (cells: readonly PackCell[]) => sumOf(cells, ({ width }) => width);
   const lineWidth = Math.max(receipt.columns, widthOf(columns));
@@ -144,7 +164,7 @@ export function pluginItemLayout(item: Fields, receipt: PackReceipt): RasterLine
   return {
     kind: 'financial-item',
     columns: merged.map((cells) => ({
-      text: cells.flatMap(({ value }) => value || []).join(' '),
+      text: join(cells.flatMap(({ value }) => value || [])),
       align: cells[0]?.align === 'right' ? 'right' : 'left',
       widthRatio: widthOf(cells) / lineWidth,
     })),

@@ -18,7 +18,7 @@ import type { RasterLineLayout } from '../raster/messages.ts';
 import { mapLabel } from '../text/bilingual-labels.ts';
 import { layoutStyledUnit } from '../text/styled-unit.ts';
 import { bold, centered, doubleHeight, doubleWidth, safePrinterText } from '../text/tokens.ts';
-import { normalizeText, type Paper, ruleOf, truncate } from './fitting.ts';
+import { isRasterBound, normalizeText, type Paper, ruleOf, truncate } from './fitting.ts';
 import {
   addonLabel,
   addonRows,
@@ -33,7 +33,7 @@ import {
   taxBreakdownRows,
 } from './money-rows.ts';
 import { type MoneyFormat, type MoneyOptions, moneyFormat } from './money-text.ts';
-import { type Group, present, type Row, rowFromLine, rowOf } from './sheet.ts';
+import { type Group, present, type Row, rowFromLine, rowOf, type Section } from './sheet.ts';
 import { dateText, timeText } from './time-text.ts';
 import { capitalize, labelled, labelOf, maskPhoneOnReceipt, printed } from './wording.ts';
 
@@ -120,22 +120,25 @@ export function issuedAt({ timestamp }: DocumentMetaBlock, receipt: Receipt): st
   return `${dateText(timestamp.text, receipt)} ${timeText(timestamp.text, receipt)}`;
 }
 
-function itemRow({ name, quantity, amount }: ItemRow, grid: ItemGrid): Row {
+function itemLayout(name: string, quantity: string, amount: string, grid: ItemGrid): RasterLineLayout {
   const share = (cells: number) => cells / grid.columns;
-  const text = printed(name);
-  const value = grid.money(amount);
-  const layout: RasterLineLayout = {
+  return {
     kind: 'financial-item',
     columns: [
-      { text, align: 'left', widthRatio: share(grid.nameLen) },
-      { text: String(quantity), align: 'left', widthRatio: share(QUANTITY_CELLS) },
-      { text: value.trimStart(), align: 'right', widthRatio: share(grid.amtLen) },
+      { text: name, align: 'left', widthRatio: share(grid.nameLen) },
+      { text: quantity, align: 'left', widthRatio: share(QUANTITY_CELLS) },
+      { text: amount.trimStart(), align: 'right', widthRatio: share(grid.amtLen) },
     ],
   };
+}
+
+function itemRow({ name, quantity, amount }: ItemRow, grid: ItemGrid): Row {
+  const text = printed(name);
+  const value = grid.money(amount);
   return {
     lines: itemRows({ name: text, quantity, amount }, grid),
     source: `${text} ${quantity} ${value}`,
-    layout,
+    layout: itemLayout(text, String(quantity), value, grid),
     money: true,
   };
 }
@@ -156,18 +159,17 @@ function noteRow(label: SemanticLabel, note: string, { columns, capabilities }: 
 
 function classicItemHeader({ item, quantity, amount }: ItemTableBlock['header'], grid: ItemGrid): Row {
   const labels = { item: labelOf(item), quantity: labelOf(quantity), amount: labelOf(amount) };
-  return rowOf(Object.values(labels).join(' '), itemTableHeaderRow(labels, grid));
+  return {
+    ...rowOf(Object.values(labels).join(' '), itemTableHeaderRow(labels, grid)),
+    layout: itemLayout(labels.item, labels.quantity, labels.amount, grid),
+  };
 }
 
-/** The header row, and one group for each item with its add-ons and note. */
-export function itemTable(
-  { header, noteLabel, rows }: ItemTableBlock,
-  receipt: Receipt,
-): { header: Row; items: Group[] } {
+/** The heading, a rule, and one group for each item with its add-ons and note. */
+export function itemTable({ header, noteLabel, rows }: ItemTableBlock, receipt: Receipt): Section[] {
   const grid = itemGrid(rows, receipt);
-  return {
-    header: classicItemHeader(header, grid),
-    items: rows.map((row, index) => ({
+  const items = rows.map(
+    (row, index): Group => ({
       groupId: `item-table-row-${index}`,
       financial: 'rows',
       rows: present(
@@ -175,8 +177,12 @@ export function itemTable(
         ...row.addons.map((addon) => addonRow({ ...addon, name: printed(addon.name) }, grid)),
         row.specialInstructions && noteRow(noteLabel, printed(row.specialInstructions), receipt),
       ),
-    })),
-  };
+    }),
+  );
+  // An image can be wider than a line of text, so over nothing but drawn items the heading is drawn with the first.
+  const allDrawn = items.every((item) => item.rows.some(({ source }) => isRasterBound(source, receipt.capabilities)));
+  const groupId = (allDrawn && items[0]?.groupId) || 'item-table';
+  return [{ groupId, rows: [classicItemHeader(header, grid)] }, ruleOf(receipt), ...items];
 }
 
 export function subtotalRows({ subtotal, discount }: TotalsBlock, receipt: Receipt): Row[] {

@@ -113,7 +113,7 @@ support@pellic.example`),
     });
     const { data, warnings, rasterGroups } = renderClassicReceiptViaDocument(records, resolvePrinterContext({}));
     expect([data.length, warnings.map(({ kind }) => kind)]).toEqual([0, ['financial']]);
-    expect(rasterGroups.find(({ groupId }) => groupId === 'item-table-row-0')).toMatchObject({
+    expect(rasterGroups.findLast(({ groupId }) => groupId === 'item-table-row-0')).toMatchObject({
       sourceLines: ['Чай 1   $2.00', `  Note: ${'x'.repeat(60)}`],
       financialSourceLines: [true, false],
       sourceLayouts: [
@@ -281,7 +281,7 @@ Phone: 555 0100
 GSTIN: TX-9
 Thank you!`),
     );
-    expect(result.rasterGroups[0]).toMatchObject({
+    expect(result.rasterGroups[1]).toMatchObject({
       groupId: 'pack-financial-14',
       sourceLayouts: [{ columns: [{ text: 'Latte' }, { text: '2 $3.50 5+1' }, { text: '$8.00' }] }],
     });

@@ -8,10 +8,12 @@ import {
   SAMPLE_ORDER,
 } from '../../../tests/support/print-samples.ts';
 import { printOnPaper } from '../../../tests/support/thermal-paper.ts';
+import { COUNTRIES } from '../../rules/regional/countries.ts';
 import { resolveRegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { buildEscPos } from '../escpos/encoder.ts';
 import { type PrinterContext, resolvePrinterContext } from '../escpos/profiles.ts';
 import { PRINT_LABEL_LANGUAGES } from '../labels/catalogue.ts';
+import { type RasterRenderer, renderUnsupportedRasterLines } from '../raster/line-groups.ts';
 import { PRINTER_TEXT_SIZES } from '../text/text-size.ts';
 import { hasFinancialPrintWarning, type PrintWarning } from '../text/warnings.ts';
 import { renderDeliverySlipViaDocument } from './delivery-slip.ts';
@@ -164,6 +166,24 @@ it('prints every amount whole and within the paper, or refuses the job', () => {
     ),
     { seed: 18, numRuns: 150 },
   );
+});
+
+it.each(['TM-T20', 'Other'])('prints a receipt in every currency on a %s that shapes Arabic', async (name) => {
+  const printer = resolvePrinterContext({ name, paper_width: 'cols-32' }, true);
+  const bands = [{ widthDots: 384, heightDots: 1, pixels: new Uint8Array(384) }];
+  const unit = { unitId: '', financial: false, complete: true, bands };
+  const renderer: RasterRenderer = { render: async ({ requestId }) => ({ version: 1, requestId, ok: true, unit }) };
+  const items = ['شاي', 'Latte', 'Müsli', 'Tea 2€'].map((product_name) => ({ product_name, quantity: 1, total: 5 }));
+  const warnings: PrintWarning[] = [];
+  for (const { code: country, currency } of COUNTRIES) {
+    const { lines, rasterGroups, financialLineRanges } = renderClassicReceiptViaDocument(
+      { order: { ...SAMPLE_ORDER, items }, bill: SAMPLE_BILL, business: { ...SAMPLE_BUSINESS, country, currency } },
+      { ...printer, language: 'ar', arabicShaping: true, preserveCurrencySymbol: true },
+    );
+    const { units } = await renderUnsupportedRasterLines(renderer, lines, printer.capabilities, 'r', rasterGroups);
+    buildEscPos(lines, false, { ...printer, financialLineRanges, rasterUnits: units }, warnings);
+  }
+  expect(warnings.map(({ text }) => text)).toEqual([]);
 });
 
 it.each([

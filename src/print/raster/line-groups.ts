@@ -1,6 +1,6 @@
 /** Decides which lines of a document print as images, and has them painted. A group prints whole or fails whole. */
 import { errorMessage } from '../../rules/errors.ts';
-import { isThermalTextRepresentable, type ThermalCapabilities } from '../escpos/capabilities.ts';
+import { isThermalTextRepresentable, type ThermalCapabilities, textAsSent } from '../escpos/capabilities.ts';
 import { coversLine, type LineRange, liesWithin, overlap } from '../escpos/line-ranges.ts';
 import { applyTextSizeToLine, applyTextSizeToLines, type PrinterTextSize } from '../text/text-size.ts';
 import { rawBytesOf, stripTokens } from '../text/tokens.ts';
@@ -105,15 +105,13 @@ function mapPhysicalSourceLines({ sourceLines, sourceControlLines }: RasterGroup
 
 function rowsOf(range: RasterGroup, lines: string[], groupIsFinancial: boolean): (RasterRow & LineRange)[] | undefined {
   return mapPhysicalSourceLines(range, lines)?.map((start, row, starts) => {
-    const sourceText = range.sourceLines?.[row];
-    const financial = range.financialSourceLines?.[row] ?? groupIsFinancial;
     return {
       lineIndex: range.lineIndex + start,
       lineCount: (starts[row + 1] ?? lines.length) - start,
       controlLine: lines[start] ?? '',
-      sourceText,
-      layout: financial && sourceText !== undefined ? range.sourceLayouts?.[row] : undefined,
-      financial,
+      sourceText: range.sourceLines?.[row],
+      layout: range.sourceLayouts?.[row],
+      financial: range.financialSourceLines?.[row] ?? groupIsFinancial,
     };
   });
 }
@@ -203,6 +201,14 @@ function gatherGroups(lines: readonly string[], given: readonly RasterGroup[]) {
   return { failures, rangesById };
 }
 
+/**
+ * Whether the encoder sends a group's rows as they were laid out. The cells of a row are measured one by one, but the line
+ * is sent as a whole: beside an Arabic amount, "Müsli" goes out as "Muesli" and would push the amount off the paper.
+ */
+function keepsItsColumns({ sourceControlLines = [], sourceLayouts }: RasterGroup, capabilities: ThermalCapabilities) {
+  return sourceControlLines.every((line, row) => !sourceLayouts?.[row] || textAsSent(line, capabilities) === line);
+}
+
 /** Paints every group that holds text the printer cannot print natively. Both lists of the answer go to the encoder. */
 export async function renderUnsupportedRasterLines(
   renderer: RasterRenderer,
@@ -215,7 +221,10 @@ export async function renderUnsupportedRasterLines(
   const units: RasterUnitPlacement[] = [];
   for (const [groupId, ranges] of rangesById) {
     const texts = ranges.flatMap((range) => rowTexts(lines, range));
-    if (texts.every((text) => isThermalTextRepresentable(text, capabilities))) continue;
+    const printsAsText =
+      texts.every((text) => isThermalTextRepresentable(text, capabilities)) &&
+      ranges.every((range) => keepsItsColumns(range, capabilities));
+    if (printsAsText) continue;
     const financial = ranges.some((range) => range.financial === true);
     const outcome = await paintGroup({ renderer, lines, capabilities, requestPrefix }, ranges, financial);
     if (!Array.isArray(outcome)) {

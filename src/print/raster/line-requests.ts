@@ -1,4 +1,5 @@
 /** From one token line to the request that paints it. */
+import { withDirectionMarks } from '../text/direction.ts';
 import { stripTokens, tokensIn } from '../text/tokens.ts';
 import type { RasterCapabilities } from './bands.ts';
 import { MAX_RASTER_LINES, type RasterLineLayout, type RasterRenderRequest, type RasterStyle } from './messages.ts';
@@ -41,6 +42,10 @@ function controlMetadataLine(line: string, sourceText = ''): string {
   );
 }
 
+function withMarkedColumns(layout: RasterLineLayout): RasterLineLayout {
+  return { ...layout, columns: layout.columns.map((column) => ({ ...column, text: withDirectionMarks(column.text) })) };
+}
+
 /** Null for a printer control, which has nothing to paint. */
 export function requestForRasterLine(
   row: RasterRow,
@@ -54,12 +59,12 @@ export function requestForRasterLine(
   return {
     version: 1,
     requestId: `${requestPrefix}-${row.lineIndex}-${++requestsMade}`,
-    text,
+    text: withDirectionMarks(text),
     widthDots: raster.widthDots,
     maxBandHeight: raster.maxBandHeight,
     direction: RTL_TEXT.test(text) ? 'rtl' : 'ltr',
     align: metadata.includes('{CENTER}') && metadata.includes('{/CENTER}') ? 'center' : 'left',
-    ...(row.layout && { layout: row.layout }),
+    ...(row.layout && { layout: withMarkedColumns(row.layout) }),
     style: STYLE_PRECEDENCE.find((style) => styles.includes(style)) ?? 'normal',
     ...(styles.length > 0 && { styles }),
     financial: row.financial,

@@ -27,10 +27,12 @@ export interface RasterColumn {
   widthRatio?: number;
 }
 
-/** A money row in two or three columns, so that its amount ends at the right edge in any font. */
+/** A money row, or the heading of such rows, in two or three columns that keep their places in any font. */
 export interface RasterLineLayout {
   kind: 'financial-item' | 'financial-summary';
   columns: RasterColumn[];
+  /** As on a menu: dots lead from the first column to the second, and the first column's further lines are indented. */
+  dotLeader?: boolean;
 }
 
 export interface RasterRenderRequest {
@@ -94,6 +96,7 @@ function isLayout(value: unknown): boolean {
     Array.isArray(columns) &&
     isOneOf([2, 3], columns.length) &&
     columns.every(isColumn) &&
+    isOneOf([undefined, true, false], value.dotLeader) &&
     columns.reduce((sum, column) => sum + (column.widthRatio ?? 0), 0) <= 1.000001
   );
 }

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import type { RasterColumn, RasterRenderRequest } from './messages.ts';
 import { type PaintingCanvas, paintRasterRequest } from './painter.ts';
 
-/** Paints on a canvas whose every character is 10 dots wide, and lists what was drawn as "text@anchor,top". */
+/** Paints on a canvas whose every character is 10 dots wide, and lists what was drawn as "text@anchor,baseline". */
 function paint(changes: Partial<RasterRenderRequest>, painter = paintRasterRequest) {
   const drawn: string[] = [];
   const canvas: PaintingCanvas = {
@@ -46,13 +46,47 @@ function row(texts: string[], ratios: number[] = []): Partial<RasterRenderReques
 const a = (length: number) => 'a'.repeat(length);
 
 it.each<[Partial<RasterRenderRequest>, string[]]>([
-  [{ text: 'x\r\ny', align: 'center' }, ['x@288,3', 'y@288,35']],
-  [{ text: `${a(27)}e\u0301`, style: 'double-width' }, [`${a(27)}@0,3`, 'e\u0301@0,35']],
-  [row([a(43), '1']), [`${a(42)}@0,3`, '1@576,3', 'a@0,35']],
-  [row(['Tea', '2', '1']), ['Tea@0,3', '2@399,3', '1@576,3']],
-  [row([a(40), a(20)], [0.7, 0.3]), [`${a(36)}@0,3`, `${a(20)}@576,3`, 'aaaa@0,35']],
-  [row([a(20), '22', a(50)]), [`${a(20)}@0,3`, '22@64,35', `${a(50)}@576,35`]],
+  [{ text: 'x\r\ny', align: 'center' }, ['x@288,24', 'y@288,56']],
+  [{ text: `${a(27)}e\u0301`, style: 'double-width' }, [`${a(27)}@0,24`, 'e\u0301@0,56']],
+  [row([`${a(42)} a`, '1']), [`${a(42)}@0,24`, '1@576,24', 'a@0,56']],
+  [row([a(43), '1']), [`${a(43)}@0,24`, '1@576,56']],
+  [row(['Tea', '2', '1']), ['Tea@0,24', '2@399,24', '1@576,24']],
+  [row([`${a(36)} aaaa`, a(20)], [0.7, 0.3]), [`${a(36)}@0,24`, `${a(20)}@576,24`, 'aaaa@0,56']],
+  [row([a(20), '22', a(50)]), [`${a(20)}@0,24`, '22@20,56', `${a(50)}@576,56`]],
 ])('places text and columns (%#)', (request, drawn) => expect(paint(request).drawn).toEqual(drawn));
+
+it.each([
+  ['Tè ai frutti di bosco', 'Tè ai|frutti di|bosco'],
+  ['  + Schlagobers', '  +|  Schlagob|  ers'],
+  ['Tot: 118,45 €', 'Tot:|118,45 €'],
+  ['Tot: 1 212,50 ₸', 'Tot:|1 212,50 ₸'],
+  ['Tot: 12\u00A0сом.', 'Tot:|12\u00A0сом.'],
+  ['Tea....-₹450.00', 'Tea....|-₹450.00'],
+  ['مجموع:١٬١١٨٫٤٥', 'مجموع:|١٬١١٨٫٤٥'],
+  ['INV-20261226-0001', 'INV-|20261226-|0001'],
+  ['1x น้ำส้มมะนาว', '1x น้ำส้ม|มะนาว'],
+  ['注: 珍珠奶茶大杯少冰', '注: 珍珠奶茶大杯少|冰'],
+  ['ホイップ多め抹茶（大）', 'ホイップ多め|抹茶（大）'],
+  ['123456789012', '1234567890|12'],
+])('wraps %j between words, and within a number only when nothing else fits', (text, lines) => {
+  const { drawn } = paint({ text, widthDots: 100 });
+  expect(drawn.map((line) => line.replace(/@.*/, '')).join('|')).toBe(lines);
+});
+
+it.each([
+  ['Tea', ['Tea@0,24', `${'.'.repeat(12)}@156,24`, '4.50@200,24']],
+  ['Green tea with mint', ['Green tea with@0,24', '.@156,24', '4.50@200,24', '  mint@0,56']],
+  [a(18), [`${a(18)}@0,24`, `${'.'.repeat(15)}@156,56`, '4.50@200,56']],
+])('leads from %s to its price with dots', (name, drawn) => {
+  const { layout } = row([name, '4.50']);
+  expect(paint({ widthDots: 200, layout: layout && { ...layout, dotLeader: true } }).drawn).toEqual(drawn);
+});
+
+it('wraps a heading as plain text when one of its columns is wider than the paper', () => {
+  const texts = ['Item', 'Qty Rate Tax', 'Sum'];
+  const { drawn } = paint({ ...row(texts), text: texts.join(' '), financial: false, widthDots: 100 });
+  expect(drawn).toEqual(['Item Qty@0,24', 'Rate Tax@0,56', 'Sum@0,88']);
+});
 
 it('cuts the painting into bands, black below the threshold', () => {
   const { result } = paint({ text: '1\n2\n3\n4', styles: ['bold', 'double-height'] });
@@ -65,12 +99,12 @@ it('cuts the painting into bands, black below the threshold', () => {
 
 it.each([
   [row(['x', a(58)]), 'Financial raster column exceeds printable width'],
-  [row([a(200), '1']), 'Financial raster unit exceeds renderer line limit'],
+  [row([a(300), '1']), 'Financial raster unit exceeds renderer line limit'],
   [{ text: '\n\n\n\n' }, 'Raster unit exceeds renderer line limit'],
 ])('answers a failure instead of throwing (%#)', (request, detail) => {
   expect(paint(request).result).toEqual({ version: 1, requestId: 'r', ok: false, code: 'render-failed', detail });
 });
 
 it('works from its source text alone, as the hidden page carries it', () => {
-  expect(paint(row(['Tea', '1']), runInNewContext(`(${paintRasterRequest})`)).drawn).toEqual(['Tea@0,3', '1@576,3']);
+  expect(paint(row(['Tea', '1']), runInNewContext(`(${paintRasterRequest})`)).drawn).toEqual(['Tea@0,24', '1@576,24']);
 });

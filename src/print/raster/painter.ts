@@ -1,5 +1,5 @@
 import type { RasterBand } from './bands.ts';
-import type { RasterColumn, RasterRenderRequest, RasterRenderResult } from './messages.ts';
+import type { RasterColumn, RasterLineLayout, RasterRenderRequest, RasterRenderResult } from './messages.ts';
 
 /** The part of a 2D canvas that the painter uses: a browser's has it, and so has a Node canvas library's. */
 export interface PaintingContext {
@@ -8,7 +8,7 @@ export interface PaintingContext {
   direction: string;
   textAlign: string;
   fillStyle: unknown;
-  measureText(text: string): { width: number };
+  measureText(text: string): { width: number; actualBoundingBoxAscent?: number; actualBoundingBoxDescent?: number };
   fillText(text: string, x: number, y: number): void;
   fillRect(x: number, y: number, width: number, height: number): void;
   scale(x: number, y: number): void;
@@ -27,6 +27,13 @@ interface Cell {
   width: number;
 }
 
+interface PlacedLine {
+  cells: Cell[];
+  /** Like `bottom`, in dots from the top of the image, before any doubling of the height. */
+  baseline: number;
+  bottom: number;
+}
+
 /**
  * Paints one validated request into 1-bit bands, one canvas pixel to a dot. Never throws.
  *
@@ -38,8 +45,15 @@ export function paintRasterRequest(
   createCanvas: () => PaintingCanvas,
   fallbackFamilies: readonly string[] = [],
 ): RasterRenderResult {
-  const LINE_HEIGHT = 32;
-  const TEXT_OFFSET = 3;
+  const ABOVE_BASELINE = 24;
+  const BELOW_BASELINE = 8;
+  const INDENT = '  ';
+  /** With its separators, its minus and its currency or percent sign: "-₹1,250.00", "1 212,50 €". */
+  const NUMBER =
+    /(?:(?<![\p{L}\p{Nd}])[-−+])?\p{Sc}?\p{Nd}+(?:[.,'’٫٬]\p{Nd}+|\s\p{Nd}{3}(?!\p{Nd}))*(?:\s?[\p{Sc}%])?/gu;
+  const ENDS_IN_BLANK = /[^\S\u00A0\u202F]$/;
+  const OPENING_BRACKET = /\p{Ps}/u;
+  const SCRIPT_WITHOUT_BLANKS = /^[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u;
   const RTL_TEXT = /[\u0590-\u08FF\uFB50-\uFEFF]/;
   const FAMILIES = [
     ['Segoe UI'],
@@ -68,23 +82,56 @@ export function paintRasterRequest(
       'sans-serif',
     ];
     context.font = `${styles.includes('bold') ? 700 : 400} ${styles.includes('font-b') ? 17 : 24}px ${families.join(', ')}`;
-    context.textBaseline = 'top';
+    // Any other baseline depends on which of the families is the first that is installed.
+    context.textBaseline = 'alphabetic';
     context.direction = request.direction;
     context.textAlign = align;
   }
 
-  /** Breaks between grapheme clusters, not at spaces: several of the scripts painted here have none. */
-  function wrap(text: string, width: number, measure: (text: string) => number): string[] {
+  /** The end of each grapheme cluster, with the cost of a break there: 0 between words, 1 in a word, 2 in a number. */
+  function breaksIn(text: string): { at: number; cost: number }[] {
+    // The segmenter's own records are not kept: each holds a copy of the whole text.
+    const segments = (granularity: 'grapheme' | 'word') =>
+      Array.from(new Intl.Segmenter(undefined, { granularity }).segment(text), ({ segment, index }) => ({
+        segment,
+        index,
+      }));
+    const wordStarts = new Set(
+      segments('word').flatMap(({ segment, index }) => (SCRIPT_WITHOUT_BLANKS.test(segment) ? [index] : [])),
+    );
+    const numbers = [...text.matchAll(NUMBER)];
+    return segments('grapheme').map(({ segment, index }) => {
+      const at = index + segment.length;
+      if (numbers.some((number) => at > number.index && at < number.index + number[0].length)) return { at, cost: 2 };
+      const beforeWord = wordStarts.has(at) && !OPENING_BRACKET.test(segment);
+      return { at, cost: at === text.length || ENDS_IN_BLANK.test(segment) || beforeWord ? 0 : 1 };
+    });
+  }
+
+  /** Each line ends at the last of the cheapest breaks that fit. A cluster wider than the line stands alone. */
+  function wrap(text: string, width: number, measure: (text: string) => number, indent: string): string[] {
+    if (measure(text) <= width) return [text];
+    const breaks = breaksIn(text);
     const lines: string[] = [];
-    let line = '';
-    for (const { segment } of new Intl.Segmenter(undefined, { granularity: 'grapheme' }).segment(text)) {
-      if (line && measure(line + segment) > width) {
-        lines.push(line);
-        line = '';
+    const lineOf = (start: number, end: number) => ((start > 0 ? indent : '') + text.slice(start, end)).trimEnd();
+    for (let start = 0; start < text.length; ) {
+      let best: { at: number; cost: number } | undefined;
+      for (const candidate of breaks.filter(({ at }) => at > start)) {
+        const line = lineOf(start, candidate.at);
+        if (!line) continue;
+        if (best && measure(line) > width) break;
+        if (!best || candidate.cost <= best.cost) best = candidate;
       }
-      line += segment;
+      const end = best?.at ?? text.length;
+      lines.push(lineOf(start, end));
+      start = end;
     }
-    return [...lines, line];
+    return lines;
+  }
+
+  function wordsOf(text: string): string[] {
+    const ends = breaksIn(text).flatMap(({ at, cost }) => (cost === 0 ? [at] : []));
+    return ends.map((end, i) => text.slice(ends[i - 1], end).trim());
   }
 
   function startingWidths(columns: RasterColumn[], needs: number[], available: number): number[] {
@@ -115,7 +162,7 @@ export function paintRasterRequest(
     return sized;
   }
 
-  /** As many values to a line as fit, each line flush with the right edge. */
+  /** As many values to a line as fit. The last ends at the right edge, so far from a quantity that they read as two. */
   function packValues(values: Cell[]): Cell[][] {
     const widthOf = (cells: Cell[]) => sum(cells.map((cell) => cell.width)) + gap * (cells.length - 1);
     const lines: Cell[][] = [];
@@ -125,51 +172,85 @@ export function paintRasterRequest(
       else lines.push([value]);
     }
     return lines.map((line) =>
-      line.map((cell, i) => (i === 0 ? { ...cell, width: cell.width + widthDots - widthOf(line) } : cell)),
+      line.map((cell, i) =>
+        i === line.length - 1 ? { ...cell, width: cell.width + widthDots - widthOf(line) } : cell,
+      ),
     );
   }
 
-  function moneyRow(columns: RasterColumn[], measure: (text: string) => number): Cell[][] {
+  /** Fills the room between a line's label, if it has one, and its value. */
+  function withDots(cells: Cell[], measure: (text: string) => number): Cell[] {
+    const fitted = cells.map((cell) => ({ ...cell, width: measure(cell.text) }));
+    const width = widthDots - sum(fitted.map((cell) => cell.width + gap));
+    const text = '.'.repeat(Math.max(0, Math.floor(width / measure('.'))));
+    return fitted.toSpliced(-1, 0, { text, align: 'right', width });
+  }
+
+  /** The values move under the label when they, or one of its words, are too wide for their columns. */
+  function moneyRow({ columns, dotLeader }: RasterLineLayout, measure: (text: string) => number): Cell[][] {
     const needs = columns.map(({ text }) => Math.ceil(Math.max(1, measure(text))));
-    if (needs.slice(1).some((need) => need > widthDots))
-      throw new Error('Financial raster column exceeds printable width');
+    if (needs.slice(1).some((need) => need > widthDots)) {
+      if (financial) throw new Error('Financial raster column exceeds printable width');
+      return textRow(measure);
+    }
     const [label, ...values] = sizeColumns(columns, needs);
     if (!label) return [];
-    if (values.every(({ need, width }) => need <= width)) {
-      return wrap(label.text, label.width, measure).map((text, line) => [
-        { ...label, text },
-        ...values.map((value) => ({ ...value, text: line === 0 ? value.text : '' })),
-      ]);
+    const indent = dotLeader ? INDENT : '';
+    const valueLine = (cells: Cell[]) => (dotLeader ? withDots(cells, measure) : cells);
+    const labelFits =
+      label.need <= label.width ||
+      wordsOf(label.text).every((word, i) => measure(i > 0 ? indent + word : word) <= label.width);
+    if (labelFits && values.every(({ need, width }) => need <= width)) {
+      return wrap(label.text, label.width, measure, indent).map((text, line) =>
+        line === 0 ? valueLine([{ ...label, text }, ...values]) : [{ ...label, text }],
+      );
     }
     const stacked = values.map(({ text, need }): Cell => ({ text: text.trim(), align: 'right', width: need }));
     return [
-      ...wrap(label.text, widthDots, measure).map((text) => [{ ...label, text, width: widthDots }]),
-      ...packValues(stacked.filter(({ text }) => text)),
+      ...wrap(label.text, widthDots, measure, indent).map((text) => [{ ...label, text, width: widthDots }]),
+      ...packValues(stacked.filter(({ text }) => text)).map(valueLine),
     ];
+  }
+
+  /** An indented text stays indented where it wraps. */
+  function textRow(measure: (text: string) => number): Cell[][] {
+    return request.text
+      .split(/\r?\n/)
+      .flatMap((piece) => wrap(piece, widthDots, measure, piece.startsWith(INDENT) ? INDENT : ''))
+      .map((text) => [{ text, align, width: widthDots }]);
   }
 
   function layOut(context: PaintingContext): Cell[][] {
     const measure = (text: string) => context.measureText(text).width * scaleX;
-    if (request.layout) return moneyRow(request.layout.columns, measure);
-    return request.text
-      .split(/\r?\n/)
-      .flatMap((piece) => wrap(piece, widthDots, measure))
-      .map((text) => [{ text, align, width: widthDots }]);
+    return request.layout ? moneyRow(request.layout, measure) : textRow(measure);
   }
 
-  function draw(context: PaintingContext, lines: Cell[][], height: number): void {
+  /** A line grows when its marks need more room, as the stacked ones of Vietnamese, Thai and Arabic do. */
+  function placeLines(context: PaintingContext, lines: Cell[][]): PlacedLine[] {
+    let bottom = 0;
+    return lines.map((cells) => {
+      const inks = cells.map(({ text }) => context.measureText(text));
+      const above = Math.max(ABOVE_BASELINE, ...inks.map((ink) => ink.actualBoundingBoxAscent ?? 0));
+      const below = Math.max(BELOW_BASELINE, ...inks.map((ink) => ink.actualBoundingBoxDescent ?? 0));
+      const baseline = bottom + Math.ceil(above);
+      bottom = baseline + Math.ceil(below);
+      return { cells, baseline, bottom };
+    });
+  }
+
+  function draw(context: PaintingContext, lines: PlacedLine[], height: number): void {
     context.scale(scaleX, scaleY);
     context.fillStyle = '#fff';
     context.fillRect(0, 0, widthDots, height);
     context.fillStyle = '#000';
-    for (const [row, cells] of lines.entries()) {
+    for (const { cells, baseline } of lines) {
       let left = 0;
       for (const cell of cells) {
         const anchor = left + cell.width * { left: 0, center: 0.5, right: 1 }[cell.align];
         context.textAlign = cell.align;
-        // Beside an Arabic name, "1 212,50" would otherwise be reordered to "212,50 1".
-        context.direction = request.layout && !RTL_TEXT.test(cell.text) ? 'ltr' : request.direction;
-        context.fillText(cell.text, anchor / scaleX, row * LINE_HEIGHT + TEXT_OFFSET);
+        // Beside or under Arabic text, "1 212,50" would otherwise be reordered to "212,50 1".
+        context.direction = RTL_TEXT.test(cell.text) ? request.direction : 'ltr';
+        context.fillText(cell.text, anchor / scaleX, baseline);
         left += cell.width + gap;
       }
     }
@@ -193,13 +274,13 @@ export function paintRasterRequest(
     if (!context) throw new Error('Canvas 2D context is unavailable');
     setTextState(context);
     if (typeof Intl.Segmenter !== 'function') throw new Error('Grapheme segmentation is unavailable');
-    const lines = layOut(context);
+    const lines = placeLines(context, layOut(context));
     if (lines.length > request.maxLines) {
       throw new Error(
         financial ? 'Financial raster unit exceeds renderer line limit' : 'Raster unit exceeds renderer line limit',
       );
     }
-    const height = Math.max(1, lines.length * LINE_HEIGHT * scaleY);
+    const height = Math.max(1, (lines.at(-1)?.bottom ?? 0) * scaleY);
     canvas.width = widthDots;
     canvas.height = height;
     // Resizing a canvas resets its state.

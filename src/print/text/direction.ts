@@ -8,6 +8,10 @@ export interface DirectionSpec {
 }
 
 const RTL_SCRIPT = /[\u0591-\u07FF\u08A0-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFF]/;
+/** The value is what follows the first blank after the last right-to-left letter or mark. */
+const RTL_LABEL_AND_VALUE = new RegExp(`^(.*(?:${RTL_SCRIPT.source}|\u200F)\\S* +)(.*)$`);
+const LABEL_AND_VALUE = /^( *)(\p{L}[^:]*: )(.*)$/u;
+const SIGN_AFTER_LETTER = /[A-Z]\p{Sc}(?!\p{Nd})/gu;
 
 const MAX_ISLAND_LENGTH = 64;
 const WEB_ADDRESS = /^(?:https?:\/\/|www\.)/i;
@@ -35,6 +39,37 @@ function isLtrIsland(value: unknown): boolean {
 
 export function resolveValueDirection(text: string, base: TextDirection): TextDirection {
   return isLtrIsland(text) ? 'ltr' : base;
+}
+
+/** Marks a text to be drawn left to right, whatever stands around it. The marks are for a painter, not for a printer. */
+function isolateLtr(text: string): string {
+  return `\u2066${text}\u2069`;
+}
+
+/** Texts to be drawn side by side with the first on the left, also when they are right-to-left themselves. */
+export function joinLeftToRight(texts: readonly string[]): string {
+  return texts.length > 1 ? isolateLtr(texts.join(' \u200E')) : texts.join('');
+}
+
+/**
+ * A left-to-right value after a right-to-left label keeps its order and wraps as one word: "20261226-0001" would otherwise
+ * read "0001-20261226", and a phone number would end in its plus.
+ */
+function withLtrValueIsolated(line: string): string {
+  const [, label, value = ''] = RTL_LABEL_AND_VALUE.exec(line) ?? [];
+  return isLtrIsland(value) ? label + isolateLtr(value.replaceAll(' ', '\u00A0')) : line;
+}
+
+/** A left-to-right label stays left of a right-to-left value: "Date: " would otherwise take the day of an Arabic date. */
+function withLtrLabelFirst(line: string): string {
+  const [, indent, label = '', value = ''] = LABEL_AND_VALUE.exec(line) ?? [];
+  return containsRtlScript(value) && !containsRtlScript(label) ? indent + isolateLtr(`${label}\u200F${value}`) : line;
+}
+
+/** A text with the marks that keep its parts in order when it is drawn. Without one, "E£" after Arabic would read "£E". */
+export function withDirectionMarks(text: string): string {
+  if (!containsRtlScript(text)) return text;
+  return withLtrLabelFirst(withLtrValueIsolated(text)).replace(SIGN_AFTER_LETTER, '$&\u200E');
 }
 
 export function resolveScopeDirection(scope: string, base: TextDirection, value = ''): TextDirection {
