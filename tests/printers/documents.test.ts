@@ -108,6 +108,19 @@ describe('receipts', () => {
     expect(warnings).toMatchObject([{ field: 'bill_template', message: expect.stringContaining('is not active') }]);
   });
 
+  it.each([
+    ['EG', 'EGP', 'EGP5.00'],
+    ['IE', 'EUR', 'EUR5.00'],
+    ['IL', 'ILS', 'ILS5.00'],
+  ])('prints as text in %s on a printer that shapes Arabic, with %s spelled out', async (country, currency, amount) => {
+    const printer = await connectPrinter(shop.owner, { paper_width: 'cols-32' });
+    const { bill } = await sell(shop.owner, [line(await addProduct(shop.owner, { name: 'شاي' })), line(menu.cake)]);
+    upsertSettings({ country, currency, language: 'ar' });
+    await print('bill', { billId: bill.id, arabicShaping: true }).ok();
+    const { text } = await printer.nextPaper();
+    expect(text).toEqual(expect.arrayContaining(['شاي', 'Cake'].map((name) => `${name.padEnd(18)}1      ${amount}`)));
+  });
+
   it('refuses a waiter, an unclear request and a shop without a printer', async () => {
     const waiter = await shop.as('server');
     const { id } = await placeOrder(shop.owner, [line(menu.tea)]);
@@ -200,6 +213,20 @@ describe('payment tickets', () => {
       'Balance Due: $17.50',
     ]);
     expect(paper).toMatchObject({ qrCodes: [`HARBRIN-TICKET:${order.order_number}`], cuts: 1 });
+  });
+
+  it.each([
+    ['cols-32', 'normal', 'Ticket #: ORD-20260310-0001', 'HARBRIN-TICKET:ORD-20260310-0001'],
+    ['cols-42', 'extra_large', 'Ticket #:|ORD-20260310-0001', 'HARBRIN-TICKET:|ORD-20260310-0001'],
+    ['cols-32', 'extra_large', 'Ticket #:|ORD-20260310-|0001', 'HARBRIN-TICKET:|ORD-20260310-|0001'],
+  ])('wraps its number, date and instructions on %s at %s size', async (paper_width, text_size, number, code) => {
+    const printer = await connectPrinter(shop.owner, { paper_width, text_size });
+    await print('payment-ticket', { orderId: (await ticketOrder()).id }).ok();
+    const { text } = await printer.nextPaper();
+    expect(text.join('|')).toContain(`|${number}|`);
+    expect(text.join('|')).toContain(`|${code}|`);
+    expect(text.join(' ')).toContain('Date: 3/10/2026, 8:00:00 AM');
+    expect(text.join(' ')).toContain('Please pay at the payment counter Scan or enter ticket number to pay:');
   });
 
   it('spells a currency sign that the printer lacks', async () => {

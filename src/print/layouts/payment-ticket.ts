@@ -1,13 +1,19 @@
 /** What a guest takes to the payment counter. Its texts are English in every store. */
 import { parseSqlTimestamp } from '../../rules/business-date.ts';
 import type { RegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
-import { GENERIC_THERMAL_CAPABILITIES, isThermalTextRepresentable, textAsSent } from '../escpos/capabilities.ts';
+import {
+  GENERIC_THERMAL_CAPABILITIES,
+  isThermalTextRepresentable,
+  normalizeThermalText,
+  textAsSent,
+} from '../escpos/capabilities.ts';
 import { buildEscPosQrCode } from '../escpos/qr-code.ts';
+import { displayCellWidth, wrapToDisplayCells } from '../text/display-cells.ts';
 import { bold, centered, rawBytesLine, safePrinterText } from '../text/tokens.ts';
 import { ruleOf } from './fitting.ts';
 import { financialRows } from './money-rows.ts';
 import { moneyFormat } from './money-text.ts';
-import { present, sheetOf } from './sheet.ts';
+import { sheetOf } from './sheet.ts';
 import { UNSUPPORTED_METADATA_PLACEHOLDER } from './ticket-rows.ts';
 import { dateTimeText } from './time-text.ts';
 
@@ -43,32 +49,43 @@ export function paymentTicketLines(ticket: PaymentTicket, options: PaymentTicket
   const capabilities = keepsNames ? AS_WRITTEN : GENERIC_THERMAL_CAPABILITIES;
   const row = (label: string, amount: number) => financialRows(label, money(amount), columns, capabilities);
   const nameOf = (name: string) => (keepsNames || printsInAscii(name) ? name : UNSUPPORTED_METADATA_PLACEHOLDER);
-  const fact = (label: string, value: string | null | undefined) => (value ? label + safePrinterText(value) : null);
+  const wrap = (text: string) => wrapTicketText(normalizeThermalText(safePrinterText(text), capabilities), columns);
+  const fact = (label: string, value: string | null | undefined) => (value ? wrap(label + value) : []);
   const rule = ruleOf(options);
 
-  return sheetOf(
-    present(
-      centered(bold(safePrinterText(options.storeName))),
-      centered(bold('PAYMENT TICKET')),
-      centered(`Ticket #: ${safePrinterText(order.order_number)}`),
-      rule,
-      `Type: ${order.type === 'dine_in' ? 'Dine In' : 'Takeaway'}`,
-      fact('Table: ', order.table_name),
-      fact('Date: ', timeOf(order.created_at, regional)),
-      fact('Scheduled For: ', timeOf(order.scheduled_for, regional)),
-      rule,
-      ...items.flatMap((item) => row(`${item.quantity}x ${nameOf(safePrinterText(item.product_name))}`, item.total)),
-      rule,
-      ...row('Total:', order.total),
-      ...row('Balance Due:', balance),
-      rule,
-      centered('Please pay at the payment counter'),
-      centered('Scan or enter ticket number to pay:'),
-      rawBytesLine(buildEscPosQrCode(ticketText)),
-      centered(safePrinterText(ticketText)),
-      '',
-    ),
-  ).lines;
+  return sheetOf([
+    ...wrap(options.storeName).map(bold).map(centered),
+    centered(bold('PAYMENT TICKET')),
+    ...wrap(`Ticket #: ${order.order_number}`).map(centered),
+    rule,
+    `Type: ${order.type === 'dine_in' ? 'Dine In' : 'Takeaway'}`,
+    ...fact('Table: ', order.table_name),
+    ...fact('Date: ', timeOf(order.created_at, regional)),
+    ...fact('Scheduled For: ', timeOf(order.scheduled_for, regional)),
+    rule,
+    ...items.flatMap((item) => row(`${item.quantity}x ${nameOf(safePrinterText(item.product_name))}`, item.total)),
+    rule,
+    ...row('Total:', order.total),
+    ...row('Balance Due:', balance),
+    rule,
+    ...wrap('Please pay at the payment counter').map(centered),
+    ...wrap('Scan or enter ticket number to pay:').map(centered),
+    rawBytesLine(buildEscPosQrCode(ticketText)),
+    ...wrap(ticketText).map(centered),
+    '',
+  ]).lines;
+}
+
+/** A ticket number that is wider than the line breaks after its prefix or its last hyphen, not among its digits. */
+function wrapTicketText(text: string, columns: number): string[] {
+  if (displayCellWidth(text) <= columns) return [text];
+  const breakAfter = (mark: RegExp) => (word: string) =>
+    displayCellWidth(word) > columns ? word.replace(mark, '$& ').split(' ') : word;
+  const words = text
+    .split(' ')
+    .flatMap(breakAfter(/:/))
+    .flatMap(breakAfter(/-(?!.*-)/));
+  return wrapToDisplayCells(words.join(' '), columns);
 }
 
 function printsInAscii(text: string): boolean {

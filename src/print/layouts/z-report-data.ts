@@ -4,6 +4,7 @@ import { type Fields, isRecord } from '../../rules/fields.ts';
 import type { RegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { figure } from '../documents/wording.ts';
 import type { ZDayProfitData, ZReportData, ZStaffPayData } from '../documents/z-report-data.ts';
+import { isThermalTextRepresentable, type ThermalCapabilities } from '../escpos/capabilities.ts';
 import { recordsOf, textOf } from './order-records.ts';
 import { dateTimeText } from './time-text.ts';
 
@@ -16,14 +17,20 @@ export interface ZReportStore {
   taxRegistrationNumber: string;
 }
 
-export function zReportData(z: Fields, store: ZReportStore): ZReportData {
-  const localTime = (stored: string) =>
-    Number.isNaN(parseSqlTimestamp(stored).getTime()) ? stored : dateTimeText(stored, store.regional);
+/** A time that the printer cannot print in the store's locale is written as in the United States. */
+function periodTime(stored: string, { regional }: ZReportStore, capabilities?: ThermalCapabilities): string {
+  if (Number.isNaN(parseSqlTimestamp(stored).getTime())) return stored;
+  const local = dateTimeText(stored, regional);
+  const prints = !capabilities || isThermalTextRepresentable(local, capabilities);
+  return prints ? local : dateTimeText(stored, { ...regional, locale: 'en-US' });
+}
+
+export function zReportData(z: Fields, store: ZReportStore, capabilities?: ThermalCapabilities): ZReportData {
   return {
     zNumber: figure(z.z_number),
     businessDate: textOf(z.business_date),
-    periodStart: localTime(textOf(z.period_start)),
-    periodEnd: localTime(textOf(z.period_end)),
+    periodStart: periodTime(textOf(z.period_start), store, capabilities),
+    periodEnd: periodTime(textOf(z.period_end), store, capabilities),
     openingFloatCents: figure(z.opening_float_cents),
     payInCents: figure(z.pay_in_cents),
     payOutCents: figure(z.pay_out_cents),

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { SAMPLE_CLOSE } from '../../../tests/support/print-samples.ts';
 import { printOnPaper } from '../../../tests/support/thermal-paper.ts';
+import { COUNTRIES } from '../../rules/regional/countries.ts';
 import { resolveRegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { buildEscPos } from '../escpos/encoder.ts';
 import { resolvePrinterContext } from '../escpos/profiles.ts';
@@ -118,6 +119,12 @@ it.each([
   ['KG', 'KGS11,50'],
   ['CH', "CHF1'234.50"],
 ])('prints the money of %s', (country, text) => expect(print({}, country)).toContain(text));
+
+it("keeps the period in every country, in the country's own form where that prints", () => {
+  const periodIn = (country: string) => /Period start: +(.*)/.exec(print({}, country))?.[1];
+  expect(COUNTRIES.map(({ code }) => code).filter((code) => !periodIn(code))).toEqual([]);
+  expect(['DE', 'SA'].map(periodIn)).toEqual(['4.3.2026, 13:00:00', '3/4/2026, 1:00:00 PM']);
+});
 
 it('writes a Cyrillic symbol after the amount for a till that prints the lines itself', () => {
   const { sections } = layOutZReport({ ...SAMPLE_CLOSE, variance_cents: -500 }, storeIn('KG'), 'en', { columns: 32 });

@@ -72,7 +72,7 @@ export function layOutZReport(
 ): ZReportSections {
   const stored = fieldsOf(snapshot);
   const language = normalizePrintLanguage(requestedLanguage || stored.__language);
-  const data = zReportData(stored, store);
+  const data = zReportData(stored, store, capabilities);
   const z = buildZReportDocument(data, labelContext(language, stored.__additionalLanguage));
   const money = zMoneyFormat(store, capabilities !== undefined);
   const factor = getCurrencyMinorUnitFactor(store.regional.currency);
