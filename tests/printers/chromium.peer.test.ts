@@ -5,6 +5,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
+import { printToPdfWithChromium } from '../../src/platform/chromium-pdf.ts';
 import { qrDataUrl } from '../../src/platform/qr-code.ts';
 import { openWindowSurface } from '../../src/platform/raster/window-surface.ts';
 import { renderHtmlToPdfBuffer } from '../../src/printers/html-to-pdf.ts';
@@ -13,7 +14,7 @@ import { listenForTest } from '../support/loopback.ts';
 import { useRegister } from '../support/register.ts';
 import { HiddenWindow, REQUEST } from './hidden-window.ts';
 
-const register = useRegister();
+const register = useRegister({ host: { printToPdf: printToPdfWithChromium } });
 
 const inspect = (pdf: Buffer, program: string, ...args: string[]) =>
   execFileSync(program, args, { input: pdf, encoding: 'utf8' });

@@ -1,10 +1,11 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { printToPdfWithChromium } from '../../src/platform/chromium-pdf.ts';
 import { MAX_PDF_HTML_BYTES, renderHtmlToPdfBuffer } from '../../src/printers/html-to-pdf.ts';
 import { useRegister } from '../support/register.ts';
 
-const register = useRegister();
+const register = useRegister({ host: { printToPdf: printToPdfWithChromium } });
 
 it('refuses bad input, and a machine without a browser, leaving nothing staged', async () => {
   vi.stubEnv('PATH', register.dataDir);

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import { forgetRequestCounts } from '../../src/api/http/request-limit.ts';
 import { startRegister, stopRegister } from '../../src/app/register.ts';
+import { localBackup } from '../../src/backup/local/service.ts';
 import { closeDatabase, getDatabase } from '../../src/db/connection.ts';
 import { initDatabase } from '../../src/db/open.ts';
 import { getDbPath } from '../../src/db/paths.ts';
@@ -62,8 +63,8 @@ export function runForFile<R extends Register>(register: R, options: RegisterOpt
       ...options.env,
     });
     clock.set(TEST_START);
-    setHost({ ...createWindowlessHost(), ...options.host });
-    register.ports = await startRegister();
+    setHost({ ...createWindowlessHost(), printToPdf: printWithoutChromium, ...options.host });
+    register.ports = await startWithoutAutomaticBackup();
     followTheClock();
     await options.prepare?.(register);
     prepared = getDatabase().serialize();
@@ -89,6 +90,21 @@ export function runForFile<R extends Register>(register: R, options: RegisterOpt
   });
 
   return register;
+}
+
+/** Only the peer tests may depend on the machine's Chromium. */
+async function printWithoutChromium(): Promise<Buffer> {
+  return Buffer.from('%PDF');
+}
+
+/** The backup's timer runs in real time, so in a long test file it would close the sockets of whichever test is running. */
+async function startWithoutAutomaticBackup(): Promise<Register['ports']> {
+  const armTimers = vi.spyOn(localBackup, 'start').mockImplementation(() => {});
+  try {
+    return await startRegister();
+  } finally {
+    armTimers.mockRestore();
+  }
 }
 
 /** Makes column defaults read the controlled clock, as the code's own timestamps do. */
