@@ -33,7 +33,7 @@ it('locks the address that failed five times on any mix of listeners, whatever i
   await signIn('server', PASSWORD, from('192.168.1.21')).ok();
 });
 
-it('compares at most ten of the guesses that arrive together, and counts no correct sign-in', async () => {
+it('admits at most ten of the guesses that arrive together, and counts no correct sign-in', async () => {
   const till = from('192.168.1.20');
   expect(await statuses(11, () => signIn('server', PASSWORD, till))).not.toContain(429);
   const burst = Array.from({ length: 16 }, (_, n) => signIn(n % 2 ? 'server' : 'serverApp', 'wrong', till));

@@ -1,8 +1,10 @@
+import bcrypt from 'bcrypt';
 import jwt from 'jsonwebtoken';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { sql, sqlValue } from '../../src/db/sql.ts';
 import { getJWTSecret } from '../../src/shop/identity/jwt-secret.ts';
 import { signSessionToken } from '../../src/shop/identity/session-tokens.ts';
+import { requireSession } from '../../src/shop/identity/sessions.ts';
 import type { Client } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { forgetIdentityState } from '../support/identity-state.ts';
@@ -82,11 +84,55 @@ describe('signing in', () => {
     await login(shop, 'owner').ok();
   });
 
-  it('compares at most ten passwords of a burst', async () => {
-    const replies = await Promise.all(Array.from({ length: 25 }, () => login(shop, 'owner', { password: 'wrong' })));
-    expect(count(replies, 401)).toBeLessThanOrEqual(10);
-    expect(count(replies, 401) + count(replies, 429)).toBe(25);
+  it.each(['server', 'kds', 'serverApp'] as const)('compares five passwords of a burst on %s', async (listener) => {
+    const guess = () => shop.on(listener).post('/api/auth/login', { email: emailOf('owner'), password: 'wrong' });
+    const replies = await Promise.all(Array.from({ length: 30 }, guess));
+    expect([count(replies, 401), count(replies, 429)]).toEqual([5, 25]);
   });
+});
+
+it.each<[change: string, by: 'password' | 'PIN', status: number]>([
+  ["password = 'another hash'", 'password', 401],
+  ['is_active = 0', 'password', 401],
+  ['login_pin_hash = NULL', 'PIN', 403],
+  ["login_pin_hash = 'another hash'", 'PIN', 403],
+  ['is_active = 0', 'PIN', 403],
+])('honours %s, set while the %s is being compared', async (change, by, status) => {
+  await shop.owner.token();
+  const { compare } = bcrypt;
+  const comparing = vi.spyOn(bcrypt, 'compare').mockImplementationOnce((secret, hash) => {
+    sql(`UPDATE users SET ${change} WHERE id = ?`).run(ids.cashier);
+    return compare(secret, hash);
+  });
+  onTestFinished(() => comparing.mockRestore());
+  expect((await (by === 'PIN' ? switchTo(shop.owner, '2468') : login(shop, 'cashier'))).status).toBe(status);
+});
+
+it('ends every token that descends from an earlier sign-in, also one from the second of the password change', async () => {
+  await edit('manager', { login_pin: '1379' });
+  const [stolen, device_token] = [await sessionOf(shop, 'manager'), await trustedDevice()];
+  const colleague = await sessionOf(shop, 'cashier');
+  const successorOf = async (session: Client, route: string, body?: object) =>
+    session.withToken((await session.post(`/api/auth/${route}`, body).ok()).access_token);
+  clock.advance({ hours: 13 });
+  const { headers } = await stolen.get('/api/staff/approvers', { 'x-accept-renewed-token': '1' });
+  const successors = [
+    stolen.withToken(headers.get('x-renewed-token') ?? ''),
+    await successorOf(stolen, 'tenants/select'),
+    await successorOf(await successorOf(stolen, 'refresh'), 'refresh'),
+    await successorOf(await successorOf(stolen, 'refresh'), 'pin-switch', { pin: '1379' }),
+    await successorOf(shop.anonymous, 'pin-switch', { pin: '1379', device_token }),
+  ];
+  for (const session of successors) expect(await standingOf(session)).toEqual([200, 200]);
+
+  await stolen.post('/api/auth/password/change', { current_password: PASSWORD, password: 'next' }).ok();
+  for (const session of successors) {
+    expect([await standingOf(session), await atTerminals(session)].flat()).toEqual([401, 401, 401, 401]);
+  }
+  const anew = await sessionOf(shop, 'manager', { password: 'next' });
+  expect(await standingOf(await successorOf(anew, 'refresh'))).toEqual([200, 200]);
+  // The age of somebody else's session says nothing about the user who takes the register over.
+  expect(await standingOf(await successorOf(colleague, 'pin-switch', { pin: '1379' }))).toEqual([200, 200]);
 });
 
 it.each<[string, (session: Client) => Promise<unknown>]>([
@@ -129,6 +175,7 @@ it('keeps the kinds of token apart', async () => {
       expect((await client.post(`/api/auth/${path}`, { pin: '2468' })).status).toBe(401);
     }
   }
+  expect(() => requireSession(support)).toThrow('Invalid token');
   expect((await switchTo(shop.anonymous, '2468', await shop.owner.token())).status).toBe(401);
   expect((await shop.anonymous.get('/api/auth/me')).body).toEqual({ error: 'No token provided' });
   await shop.anonymous.withToken(forged).post('/api/auth/logout').ok();

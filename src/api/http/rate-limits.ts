@@ -73,7 +73,7 @@ const sharedLoginLimit = requestLimit({ ...AUTH_LIMIT, limit: configuredAuthMax,
 
 /**
  * Bounds refused sign-ins; without a maximum, one budget for all three listeners. A request is counted on arrival and
- * given back on success, because guesses sent together all pass the lockout before the first has failed.
+ * given back on success, which also bounds how many can wait for their turn to be compared.
  */
 export function loginAuthRateLimit(max?: number): Guard {
   return max === undefined

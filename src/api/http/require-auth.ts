@@ -1,6 +1,6 @@
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler } from 'express';
 import { isLiveSupportRequest } from '../../links/support/remote/sessions.ts';
-import { findLiveSession } from '../../shop/identity/live-session.ts';
+import { findLiveSession, type LiveSession } from '../../shop/identity/live-session.ts';
 import { renewSessionOnce } from '../../shop/identity/session-renewal.ts';
 import { bearerToken } from '../../shop/identity/session-tokens.ts';
 
@@ -28,16 +28,22 @@ export const requireAuth: RequestHandler = (req, res, next) => {
   const token = bearerToken(req.headers.authorization);
   if (token === undefined) return res.status(401).json({ error: 'Authentication required' });
 
-  const session = findLiveSession(token, { fresh: UNCACHED_PATHS.test(path) });
-  if (!session || (session.claims.support && !isLiveSupportRequest(req, session.claims))) {
-    return res.status(401).json({ error: 'Invalid or expired token' });
-  }
+  const session = findRequestSession(req, { cached: !UNCACHED_PATHS.test(path) });
+  if (!session) return res.status(401).json({ error: 'Invalid or expired token' });
 
   req.user = session.user;
   const renewed = req.get(ACCEPT_RENEWED_TOKEN_HEADER) === '1' && renewSessionOnce(token, session.claims);
   if (renewed) res.setHeader(RENEWED_TOKEN_HEADER, renewed);
   return next();
 };
+
+/** The session of the request's bearer token. That of remote support counts when the tunnel replayed the request. */
+export function findRequestSession(req: Request, { cached = false } = {}): LiveSession | undefined {
+  return findLiveSession(bearerToken(req.headers.authorization), {
+    cached,
+    acceptsSupport: (claims) => isLiveSupportRequest(req, claims),
+  });
+}
 
 /** Whether the gate lets a request through without a session. The path is in lower case. */
 export function isOpen(method: string, path: string): boolean {

@@ -1,10 +1,7 @@
 import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { errorMessage } from '../../rules/errors.ts';
-import { findAccount } from '../../shop/identity/accounts.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
-import { isTokenRevoked } from '../../shop/identity/revocation.ts';
-import { verifySessionToken } from '../../shop/identity/session-tokens.ts';
-import { honoursToken } from '../../shop/identity/sessions.ts';
+import { checkSession, type SessionFault } from '../../shop/identity/live-session.ts';
 import {
   type KitchenViewer,
   NO_ACTIVE_STATION,
@@ -17,9 +14,17 @@ import { SnapshotRound } from './snapshots.ts';
 
 const INVALID_TOKEN = 'Invalid token';
 const ENDED_TOKEN = 'Invalid or revoked token';
+const NO_USER = 'User not found';
+
+const SESSION_FAULTS: Record<SessionFault, string> = {
+  invalid: INVALID_TOKEN,
+  ended: ENDED_TOKEN,
+  unknown_user: NO_USER,
+  inactive_user: NO_USER,
+};
 
 const VIEWER_FAULTS: Record<ViewerFault, string> = {
-  user_inactive: 'User not found',
+  user_inactive: NO_USER,
   stations_unreadable: STATIONS_UNREADABLE,
   station_unassigned: NO_ACTIVE_STATION,
 };
@@ -39,15 +44,12 @@ export function handleAuth(client: KdsClient, token: unknown): void {
 function identify(token: unknown): KitchenViewer | string {
   if (!isKdsEnabled()) return REASONS.switchedOff;
   if (typeof token !== 'string') return token ? INVALID_TOKEN : ENDED_TOKEN;
-  if (isTokenRevoked(token)) return ENDED_TOKEN;
-  const claims = verifySessionToken(token);
-  if (!claims || claims.support) return INVALID_TOKEN;
+  const session = checkSession(token);
+  if (typeof session === 'string') return SESSION_FAULTS[session];
 
-  const account = findAccount(claims.userId);
-  if (account?.is_active !== 1) return VIEWER_FAULTS.user_inactive;
-  if (!honoursToken(account, claims.iat)) return ENDED_TOKEN;
-  if (!hasPermission(account.id, 'kitchen.use')) return 'Only kitchen staff can access KDS';
-  const viewer = resolveKitchenViewer(account.id);
+  const { userId } = session.user;
+  if (!hasPermission(userId, 'kitchen.use')) return 'Only kitchen staff can access KDS';
+  const viewer = resolveKitchenViewer(userId);
   return typeof viewer === 'string' ? VIEWER_FAULTS[viewer] : viewer;
 }
 

@@ -2,7 +2,7 @@
 import { WebSocket } from 'ws';
 import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
-import { findTerminalUser } from '../../shop/identity/live-session.ts';
+import { findLiveSession } from '../../shop/identity/live-session.ts';
 import { type KitchenViewer, resolveKitchenViewer } from '../../shop/kitchen/scope.ts';
 
 const POLICY_VIOLATION = 1008;
@@ -23,6 +23,8 @@ export interface KdsClient {
   token: string | null;
   /** Whether the last ping was answered. */
   isAlive: boolean;
+  /** Only a screen's first unreadable message is logged, so that nobody can flood the log. */
+  hasSentGarbage: boolean;
   /** The scope for which the screen's last snapshot was made; see `scopeKey`. */
   lastScopeKey: string | null;
   lastExpiredVoidMarker: string | null;
@@ -64,7 +66,7 @@ export function reauthorize(client: KdsClient): KitchenViewer | null {
 
 function findViewer(token: string): KitchenViewer | null {
   try {
-    const userId = isKdsEnabled() && findTerminalUser(token)?.userId;
+    const userId = isKdsEnabled() && findLiveSession(token)?.user.userId;
     const viewer = userId && hasPermission(userId, 'kitchen.use') && resolveKitchenViewer(userId);
     return typeof viewer === 'object' ? viewer : null;
   } catch {

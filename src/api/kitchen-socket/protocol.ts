@@ -12,6 +12,7 @@ import {
   closeAllClients,
   closeKdsClient,
   forgetClient,
+  isOpen,
   type KdsClient,
   REASONS,
   send,
@@ -33,10 +34,10 @@ export function setupKdsWebSocket(sockets: WebSocketServer): void {
 }
 
 function admit(socket: WebSocket): void {
-  // Also for a socket that is turned away: a malformed frame from it would be an uncaught error.
-  socket.on('error', (error) => log.error('[KDS] Client error:', error));
   const unauthenticated = [...clients].filter(({ token }) => token === null).length;
   if (clients.size >= MAX_KDS_CLIENTS || unauthenticated >= MAX_UNAUTHENTICATED_KDS_CLIENTS) {
+    // Without a listener, a malformed frame from it would be an uncaught error.
+    socket.on('error', () => {});
     socket.close(TRY_AGAIN_LATER, 'KDS connection capacity reached');
     return;
   }
@@ -47,11 +48,13 @@ function admit(socket: WebSocket): void {
     authTimeout: setTimeout(() => closeKdsClient(client, REASONS.signInFirst), KDS_AUTH_TIMEOUT_MS).unref(),
     token: null,
     isAlive: true,
+    hasSentGarbage: false,
     lastScopeKey: null,
     lastExpiredVoidMarker: null,
   };
   clients.add(client);
-  socket.on('message', (frame) => handleMessage(client, frame));
+  socket.on('message', (frame) => isOpen(client) && handleMessage(client, frame));
+  socket.on('error', (error) => clients.has(client) && log.error('[KDS] Client error:', error));
   socket.on('pong', () => {
     client.isAlive = true;
   });
@@ -65,12 +68,17 @@ function admit(socket: WebSocket): void {
 function handleMessage(client: KdsClient, frame: RawData): void {
   try {
     const message = parseJson(frame.toString());
-    // The parser's own error would quote the frame, which may hold a token.
-    if (message === undefined || message === null) log.error(PARSE_ERROR, 'the frame holds no JSON message');
-    else if (clients.has(client)) dispatch(client, fieldsOf(message));
+    if (message === undefined || message === null) logGarbage(client);
+    else dispatch(client, fieldsOf(message));
   } catch (error) {
     log.error(PARSE_ERROR, error);
   }
+}
+
+/** The parser's own error would quote the frame, which may hold a token. */
+function logGarbage(client: KdsClient): void {
+  if (!client.hasSentGarbage) log.error(PARSE_ERROR, 'the frame holds no JSON message');
+  client.hasSentGarbage = true;
 }
 
 function dispatch(client: KdsClient, message: Fields): void {

@@ -40,7 +40,7 @@ const RECOVERY: FailurePolicy = { logAs: '[Auth] Password recovery error:' };
 const HOSTED_RECOVERY: FailurePolicy = { logAs: '[API] Hosted owner password reset error:' };
 const SETUP: FailurePolicy = { logAs: '[Auth] Setup error:', message: 'Setup failed' };
 
-/** A remote-support token must never be traded here for an ordinary session, which would outlive the support session. */
+/** Keeps remote support off the routes that ask for no session, such as sign-in and recovery. */
 const confineSupportTokens: Guard = (req, _res, next) => {
   const claims = unverifiedClaims(tokenOf(req) ?? '');
   const readsOnly = req.method === 'GET' && SUPPORT_READABLE_PATHS.includes(req.path);
@@ -54,9 +54,9 @@ export const authRoutes = router(
     ['POST', '/login', loginAuthRateLimit(), failing(SIGN_IN, (req) => signIn(bodyOf(req), clientAddress(req)))],
     ['POST', '/tenants/select', failing(SESSION, (req) => selectTenant(requireSession(tokenOf(req))))],
     ['POST', '/logout', postLogout],
-    ['POST', '/refresh', failing(SESSION, (req) => refreshSession(requireSession(tokenOf(req), invalidToken)))],
+    ['POST', '/refresh', failing(SESSION, postRefresh)],
     ['POST', '/pin-switch', (req) => switchUserByPin(bodyOf(req), tokenOf(req), clientAddress(req))],
-    ['GET', '/me', failing(SESSION, (req) => describeSession(requireSession(tokenOf(req))))],
+    ['GET', '/me', failing(SESSION, getMe)],
     ['POST', '/password/change', authRateLimit(), postPasswordChange],
 
     ['POST', '/recover-password', authRateLimit(), requireLocalSetup, failing(RECOVERY, postRecovery)],
@@ -82,6 +82,15 @@ export const authRoutes = router(
 
 function tokenOf(req: ApiRequest): string | undefined {
   return bearerToken(req.get('authorization'));
+}
+
+function postRefresh(req: ApiRequest) {
+  return refreshSession(requireSession(tokenOf(req), { unknownUser: invalidToken }));
+}
+
+function getMe(req: ApiRequest) {
+  const session = requireSession(tokenOf(req), { acceptsSupport: (claims) => isLiveSupportRequest(req, claims) });
+  return describeSession(session);
 }
 
 function postLogout(req: ApiRequest) {

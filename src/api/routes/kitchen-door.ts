@@ -1,16 +1,15 @@
 /** What the main listener's two routes for a line's kitchen status have in common. */
 import { refuse } from '../../rules/refusal.ts';
-import { findLiveSession } from '../../shop/identity/live-session.ts';
-import { bearerToken } from '../../shop/identity/session-tokens.ts';
 import type { KitchenDoor } from '../../shop/kitchen/line-status.ts';
 import { type KitchenScope, requireKitchenScope } from '../../shop/kitchen/scope.ts';
 import { type ApiRequest, userIdOf } from '../http/request.ts';
+import { findRequestSession } from '../http/require-auth.ts';
 
 export const MAIN_API_DOOR: KitchenDoor = { tests: ['lock', 'category', 'order', 'station'] };
 
 /** The sender's scope. The session is read afresh, because the listener's gate may have answered from its cache. */
 export function requireActingScope(req: ApiRequest): KitchenScope {
   const scope = requireKitchenScope(userIdOf(req));
-  if (findLiveSession(bearerToken(req.get('authorization')) ?? '', { fresh: true })) return scope;
+  if (findRequestSession(req)) return scope;
   return refuse(403, 'Could not load current station permissions', {}, { displayCode: 'action_permission_denied' });
 }

@@ -26,8 +26,8 @@ export function clearPinRateLimit(key: string): void {
 }
 
 /**
- * Runs the verifications of one key one after another. Comparing a PIN is slow and asynchronous, so guesses sent
- * together would otherwise all pass the budget test before the first had been counted.
+ * Runs the verifications of one key one after another. Comparing a PIN or a password is slow and asynchronous, so
+ * guesses sent together would otherwise all pass the budget test before the first had been counted.
  */
 export async function withPinVerificationLock<T>(key: string, verify: () => Promise<T>): Promise<T> {
   const verification = (lastVerifications.get(key) ?? Promise.resolve()).then(verify, verify);

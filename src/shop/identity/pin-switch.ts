@@ -2,28 +2,41 @@ import type { UserRow } from '../../db/rows/staff.ts';
 import { normalizeIpForRateLimit } from '../../platform/ip-addresses.ts';
 import { verifyPinAsync } from '../../platform/pin-hash.ts';
 import { isStaffPin, pinText } from '../../rules/access/credentials.ts';
-import type { Fields } from '../../rules/fields.ts';
+import { type Fields, toText } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { listLoginPinHolders } from './accounts.ts';
+import { findLiveSession, type LiveSession } from './live-session.ts';
 import { buildLocalTenant, LOCAL_TENANT_ID } from './local-tenant.ts';
 import { forgiveLoginPinAttempt, isLoginPinLocked, recordLoginPinFailure } from './pin-attempts.ts';
 import { trustedRegisterDeviceId } from './register-trust.ts';
-import { endSession, findSession, grantSession } from './sessions.ts';
+import { signInTimeOf, verifyDeviceToken } from './session-tokens.ts';
+import { endSession, grantSession } from './sessions.ts';
 import { signedInUser } from './sign-in.ts';
 
 /** Hands a register, proven by a live session or by its device token, to whoever holds the login PIN. */
 export async function switchUserByPin(body: Fields, token: string | undefined, address: string) {
-  const session = findSession(token);
-  const register = session ? `session:${session.account.id}` : `device:${requireTrustedDevice(body.device_token)}`;
+  const session = findLiveSession(token);
+  const register = session ? `session:${session.user.userId}` : `device:${requireTrustedDevice(body.device_token)}`;
   const account = await identify(pinText(body.pin), [
     `pin-switch:${normalizeIpForRateLimit(address)}`,
     `pin-switch:${register}`,
   ]);
 
   const remember = session ? session.claims.remember === true : true;
-  const grant = grantSession(account, { tenantId: LOCAL_TENANT_ID, remember });
-  endSession(session?.token);
+  const auth_time = earlierSignInOf(account.id, session, body.device_token);
+  const grant = grantSession(account, { tenantId: LOCAL_TENANT_ID, remember, auth_time });
+  if (session) endSession(token);
   return { ...grant, user: signedInUser(account), tenant: buildLocalTenant(account.id, account.role) };
+}
+
+/**
+ * When this user's own sign-in proves the register, the new token descends from it. Otherwise a thief who has seen the
+ * PIN could outlast a password change by switching over and over.
+ */
+function earlierSignInOf(userId: string, session: LiveSession | undefined, deviceToken: unknown): number | undefined {
+  if (session) return session.user.userId === userId ? signInTimeOf(session.claims) : undefined;
+  const device = verifyDeviceToken(toText(deviceToken));
+  return device?.issuerId === userId ? device.iat : undefined;
 }
 
 function requireTrustedDevice(deviceToken: unknown): string {
@@ -44,10 +57,11 @@ async function identify(pin: string, counterKeys: string[]): Promise<UserRow> {
   return match;
 }
 
+/** The accounts are read again after the slow comparisons, so that a PIN withdrawn meanwhile does not count. */
 async function holdersOf(pin: string): Promise<UserRow[]> {
-  const matches: UserRow[] = [];
-  for (const account of listLoginPinHolders()) {
-    if (await verifyPinAsync(account.login_pin_hash, pin)) matches.push(account);
+  const matchedHashes = new Map<string, UserRow['login_pin_hash']>();
+  for (const { id, login_pin_hash } of listLoginPinHolders()) {
+    if (await verifyPinAsync(login_pin_hash, pin)) matchedHashes.set(id, login_pin_hash);
   }
-  return matches;
+  return listLoginPinHolders().filter(({ id, login_pin_hash }) => matchedHashes.get(id) === login_pin_hash);
 }

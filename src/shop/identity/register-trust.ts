@@ -2,7 +2,7 @@ import type { UserRow } from '../../db/rows/staff.ts';
 import { hasRole, ROLE_ACCESS } from '../../rules/access/roles.ts';
 import { findAccount } from './accounts.ts';
 import { signDeviceToken, verifyDeviceToken } from './session-tokens.ts';
-import { honoursToken } from './sessions.ts';
+import { isTokenStale } from './user-status.ts';
 
 /** Lets a register offer PIN sign-in without a live session. Only an owner or a manager can trust one. */
 export function issueRegisterDeviceToken(issuer: UserRow): string | undefined {
@@ -13,7 +13,8 @@ export function issueRegisterDeviceToken(issuer: UserRow): string | undefined {
 export function trustedRegisterDeviceId(deviceToken: unknown): string | null {
   const claims = typeof deviceToken === 'string' ? verifyDeviceToken(deviceToken) : null;
   const issuer = claims && findAccount(claims.issuerId);
-  return issuer && mayTrustRegisters(issuer) && honoursToken(issuer, claims.iat) ? claims.jti : null;
+  if (!claims || issuer?.is_active !== 1 || !mayTrustRegisters(issuer)) return null;
+  return isTokenStale(claims.iat, issuer.tokens_valid_after) ? null : claims.jti;
 }
 
 function mayTrustRegisters(account: UserRow): boolean {

@@ -1,6 +1,6 @@
 import { MINUTE_MS } from '../../rules/durations.ts';
 import { revokeToken } from './revocation.ts';
-import { type SessionTokenClaims, signSessionToken } from './session-tokens.ts';
+import { type SessionTokenClaims, signInTimeOf, signSessionToken } from './session-tokens.ts';
 
 const RENEWAL_GRACE_MS = MINUTE_MS;
 
@@ -27,9 +27,11 @@ export function renewSessionOnce(token: string, claims: SessionTokenClaims): str
 }
 
 /** A token of the same claims and lifetime, once at most half of that lifetime is left. */
-function renewSessionToken({ iat, exp, nbf, jti, ...kept }: SessionTokenClaims & { nbf?: number }): string | null {
+function renewSessionToken(claims: SessionTokenClaims & { nbf?: number }): string | null {
+  const { iat, exp, nbf, jti, ...kept } = claims;
   if (typeof iat !== 'number' || typeof exp !== 'number' || kept.kind || kept.support) return null;
   const lifetime = exp - iat;
   const remaining = exp - Math.floor(Date.now() / 1000);
-  return lifetime > 0 && remaining <= lifetime / 2 ? signSessionToken(kept, lifetime) : null;
+  if (lifetime <= 0 || remaining > lifetime / 2) return null;
+  return signSessionToken({ ...kept, auth_time: signInTimeOf(claims) }, lifetime);
 }

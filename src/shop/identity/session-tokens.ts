@@ -20,6 +20,8 @@ export interface SessionTokenClaims {
   /** Only in the token of a remote-support session: its `sid` and `staff`. */
   readonly support?: unknown;
   readonly kind?: string;
+  /** Only in a token that was issued for another one: the `iat` of the sign-in that both descend from. */
+  readonly auth_time?: number;
   readonly jti?: string;
   readonly iat?: number;
   readonly exp?: number;
@@ -53,6 +55,14 @@ export function bearerToken(header: string | undefined): string | undefined {
 
 export function sessionLifetimeSeconds(remember: boolean | undefined): number {
   return remember ? 10 * DAY_SECONDS : DAY_SECONDS;
+}
+
+/**
+ * The time by which a change of credentials judges a token. Its own `iat` would not do: times are whole seconds, so a
+ * token that is refreshed all the time always has a successor from the very second of the change.
+ */
+export function signInTimeOf({ auth_time, iat }: SessionTokenClaims): number | undefined {
+  return auth_time ?? iat;
 }
 
 /** Signs the claims under a fresh `jti`. */

@@ -1,5 +1,6 @@
 import bcrypt from 'bcrypt';
 import type { UserRow } from '../../db/rows/staff.ts';
+import { normalizeIpForRateLimit } from '../../platform/ip-addresses.ts';
 import { normalizeEmail } from '../../rules/access/credentials.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
@@ -11,8 +12,12 @@ import {
   incrementFailedLogin,
   resetSuccessfulLogin,
 } from './login-lockout.ts';
+import { withPinVerificationLock } from './pin-attempts.ts';
 import { issueRegisterDeviceToken } from './register-trust.ts';
 import { grantSession } from './sessions.ts';
+
+/** Throws a refusal for an account that may not sign in here. */
+type Admission = (account: UserRow) => void;
 
 /** Signs someone in at the till by e-mail and password. */
 export async function signIn(body: Fields, address: string) {
@@ -31,13 +36,14 @@ export function signedInUser(account: UserRow) {
 
 /**
  * The active account with the body's `email` and `password`, under the lockout of the client's address. When `admit`
- * refuses the account, the address's failures are neither raised nor forgotten.
+ * refuses the account, the address's failures are neither raised nor forgotten. The attempts of one address take turns,
+ * so that each meets the lockout as the one before has left it.
  */
-export async function authenticateByPassword(
-  body: Fields,
-  address: string,
-  admit?: (account: UserRow) => void,
-): Promise<UserRow> {
+export function authenticateByPassword(body: Fields, address: string, admit?: Admission): Promise<UserRow> {
+  return withPinVerificationLock(`sign-in:${normalizeIpForRateLimit(address)}`, () => attempt(body, address, admit));
+}
+
+async function attempt(body: Fields, address: string, admit?: Admission): Promise<UserRow> {
   const lockout = checkLoginRateLimit(address);
   if (!lockout.allowed) {
     const minutes = lockout.waitMinutes;
@@ -46,8 +52,8 @@ export async function authenticateByPassword(
   const email = normalizeEmail(body.email);
   if (!email || !body.password) throw new Refusal(400, 'Email and password required');
 
-  const account = findActiveAccountByEmail(email);
-  if (!account || !(await passwordMatches(body.password, account))) {
+  const account = await findAccountByPassword(email, body.password);
+  if (!account) {
     const remaining = incrementFailedLogin(address);
     throw new Refusal(401, 'Invalid credentials', {
       attempts_remaining: remaining,
@@ -59,6 +65,11 @@ export async function authenticateByPassword(
   return account;
 }
 
-async function passwordMatches(password: unknown, account: UserRow): Promise<boolean> {
-  return typeof password === 'string' && bcrypt.compare(password, account.password).catch(() => false);
+/** The account is read again after the slow comparison, so that a password or an account withdrawn meanwhile fails. */
+async function findAccountByPassword(email: string, password: unknown): Promise<UserRow | undefined> {
+  const hash = findActiveAccountByEmail(email)?.password;
+  if (!hash || typeof password !== 'string') return undefined;
+  const matches = await bcrypt.compare(password, hash).catch(() => false);
+  const account = findActiveAccountByEmail(email);
+  return matches && account?.password === hash ? account : undefined;
 }

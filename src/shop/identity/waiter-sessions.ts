@@ -3,7 +3,7 @@ import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { findAccount } from './accounts.ts';
 import { hasPermission, publishedPermissions } from './authorization.ts';
-import { findTerminalUser } from './live-session.ts';
+import { findLiveSession } from './live-session.ts';
 import type { RequestUser } from './request-user.ts';
 import { sessionLifetimeSeconds, signSessionToken } from './session-tokens.ts';
 import { invalidToken } from './sessions.ts';
@@ -21,7 +21,7 @@ export async function signInWaiter(body: Fields, address: string) {
 
 /** The waiter behind a token. The account and its permission are read anew for every request. */
 export function requireWaiter(token: string | undefined): RequestUser {
-  const user = findTerminalUser(token ?? refuse(401, 'No token provided'));
+  const user = findLiveSession(token ?? refuse(401, 'No token provided'))?.user;
   if (!user) throw invalidToken();
   assertMayWait(user.userId);
   return user;

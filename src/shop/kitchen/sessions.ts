@@ -3,7 +3,7 @@ import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { findAccount, userRecord } from '../identity/accounts.ts';
 import { hasPermission, publishedPermissions } from '../identity/authorization.ts';
-import { findTerminalUser } from '../identity/live-session.ts';
+import { findLiveSession } from '../identity/live-session.ts';
 import type { RequestUser } from '../identity/request-user.ts';
 import { grantSession, invalidToken } from '../identity/sessions.ts';
 import { authenticateByPassword } from '../identity/sign-in.ts';
@@ -28,7 +28,7 @@ export async function signInToKitchen(body: Fields, address: string) {
 
 /** The user behind a token, read anew for every request. A 401 signs the screen out; after a 403 it keeps its token. */
 export function requireKitchenUser(token: string | undefined): RequestUser {
-  const user = findTerminalUser(token ?? refuse(401, 'No token provided'));
+  const user = findLiveSession(token ?? refuse(401, 'No token provided'))?.user;
   if (!user || !admitToKitchen(user.userId)) throw invalidToken();
   return user;
 }
