@@ -229,6 +229,13 @@ describe('payment tickets', () => {
     expect(text.join(' ')).toContain('Please pay at the payment counter Scan or enter ticket number to pay:');
   });
 
+  it('does not hang over a name of very many hyphens', async () => {
+    const order = await ticketOrder();
+    upsertSettings({ business_name: '-'.repeat(600_000) });
+    const { bytes } = await print('payment-ticket', { orderId: order.id, preview: true }).ok();
+    expect(textOf(bytes)).toContain('PAYMENT TICKET');
+  });
+
   it('spells a currency sign that the printer lacks', async () => {
     const order = await ticketOrder();
     upsertSettings({ country: 'PL', currency: 'PLN' });

@@ -51,7 +51,7 @@ export const MOVEMENT_COLUMNS = [
   ...PROVENANCE_COLUMNS.flatMap((column) => [column, `source_${column}`]),
 ];
 
-const DECIMAL = /^\s*([+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?\s*)?$/i;
+const DECIMAL = /^\s*([+-]?(\d+(\.\d*)?|\.\d+)(e[+-]?\d+)?\s*)?$/i;
 
 /** Every pool's movements form an unbroken chain from zero, which ends at the pool's quantity. */
 export function validateInventoryLedgerRows(stock: StockRows): string | null {

@@ -84,7 +84,7 @@ function wrapTicketText(text: string, columns: number): string[] {
   const words = text
     .split(' ')
     .flatMap(breakAfter(/:/))
-    .flatMap(breakAfter(/-(?!.*-)/));
+    .flatMap(breakAfter(/-(?=[^-]*$)/));
   return wrapToDisplayCells(words.join(' '), columns);
 }
 

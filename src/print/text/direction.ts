@@ -8,8 +8,11 @@ export interface DirectionSpec {
 }
 
 const RTL_SCRIPT = /[\u0591-\u07FF\u08A0-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFF]/;
-/** The value is what follows the first blank after the last right-to-left letter or mark. */
-const RTL_LABEL_AND_VALUE = new RegExp(`^(.*(?:${RTL_SCRIPT.source}|\u200F)\\S* +)(.*)$`);
+/**
+ * The value is what follows the first blank after the last right-to-left letter or mark. Looking back from the blank
+ * reads a long word once; looking forward from each of its letters would take seconds.
+ */
+const RTL_LABEL_AND_VALUE = new RegExp(`^(.* (?<=(?:${RTL_SCRIPT.source}|\u200F)\\S* ) *)(.*)$`, 's');
 const LABEL_AND_VALUE = /^( *)(\p{L}[^:]*: )(.*)$/u;
 const SIGN_AFTER_LETTER = /[A-Z]\p{Sc}(?!\p{Nd})/gu;
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { resolveScopeDirection } from './direction.ts';
+import { resolveScopeDirection, withDirectionMarks } from './direction.ts';
 import {
   displayCellWidth,
   fitThermalLine,
@@ -60,6 +60,12 @@ describe('display cells', () => {
     expect(widths.map((width) => columnsForConfiguredPrinter(width, 80))).toEqual([36, 42, 42, 36, 42, 42]);
     expect(columnsForConfiguredPrinter('80mm', 58)).toBe(32);
   });
+});
+
+it('does not hang over a very long right-to-left text, such as the name of a customer', () => {
+  for (const text of ['ا'.repeat(400_000), `${'ا '.repeat(200_000)}\u2028`]) {
+    expect(withDirectionMarks(text) === text).toBe(true);
+  }
 });
 
 it('keeps identifiers and figures left-to-right in a right-to-left document', () => {

@@ -67,7 +67,7 @@ export function renderWhatsAppTemplate(body: unknown, context: PlaceholderValues
     .replace(/\{(\w+)\}/g, (token, key: string) =>
       isOneOf(WHATSAPP_PLACEHOLDER_KEYS, key) ? valueText(context[key], options.locale) : token,
     )
-    .replace(/[ \t]+\n/g, '\n')
+    .replace(/(?<![ \t])[ \t]+\n/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
 }

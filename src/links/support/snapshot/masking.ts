@@ -7,7 +7,7 @@ const MIN_PHONE_DIGITS = 7;
 export function maskContacts(value: unknown): string | null {
   if (typeof value !== 'string' || !value.trim()) return null;
   const masked = value
-    .replace(/[^\s@]+@[^\s@]+\.[^\s@]+/g, '[почта скрыта]')
+    .replace(/(?<![^\s@])[^\s@]+@[^\s@]+\.[^\s@]+/g, '[почта скрыта]')
     .replace(/\+?\d[\d\s().-]{5,}\d/g, (run) =>
       stripPhoneDigits(run).length >= MIN_PHONE_DIGITS ? '[номер скрыт]' : run,
     );
