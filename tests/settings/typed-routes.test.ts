@@ -84,6 +84,7 @@ const FAULTS: Record<string, [good: object, faults: [fault: object, error: strin
     [
       [{ discount_max_percentage: 0 }, 'discount_max_percentage must be a number between 1 and 100'],
       [{ discount_max_amount: null }, 'discount_max_amount must be a number between 0 and 999999'],
+      [{ discount_max_amount: '0x10' }, 'discount_max_amount must be a number between 0 and 999999'],
       [{ discount_mode: 'free' }, 'discount_mode must be "percentage", "flat", "both", or "none"'],
       [{ discount_quick_percentages: [12.5] }, BAD_QUICK],
       [{ discount_quick_percentages: '5,5,5,5,5,5,5' }, BAD_QUICK],

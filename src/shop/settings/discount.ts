@@ -49,7 +49,7 @@ export function saveDiscountSettings(fields: Fields): DiscountSettings {
   const { discount_mode, discount_requires_approval: approval, discount_quick_percentages: quick } = fields;
   for (const [key, [min, max]] of Object.entries(LIMIT_RANGES)) {
     if (fields[key] === undefined) continue;
-    const limit = Number.parseFloat(settingText(fields[key]));
+    const limit = toNumber(settingText(fields[key]).trim() || Number.NaN);
     if (!(limit >= min && limit <= max)) refuse(400, `${key} must be a number between ${min} and ${max}`);
   }
   if (discount_mode !== undefined && !isOneOf(DISCOUNT_MODES, discount_mode)) {
