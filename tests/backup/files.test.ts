@@ -124,6 +124,17 @@ it('deletes a managed backup, and nothing else, for the Master PIN', async () =>
   expect(existsSync(path)).toBe(false);
 });
 
+it('answers a HEAD of the download without waiting for itself', async () => {
+  const body = JSON.stringify(WITH_PIN);
+  const authorization = `Bearer ${await shop.owner.token()}`;
+  const headers = { authorization, 'content-type': 'application/json', 'content-length': body.length };
+  const response = await new Promise<IncomingMessage>((resolve) =>
+    request(`${shop.owner.origin}/api/db/download`, { method: 'HEAD', headers, agent: false }, resolve).end(body),
+  );
+  expect(response.resume().statusCode).toBe(200);
+  await vi.waitFor(() => expect(readdirSync(shop.dataDir).join()).not.toContain('.mirel-download-'), 10_000);
+});
+
 it('sends a snapshot for the PIN in the body, never in the query, and then removes it', async () => {
   expect((await shop.owner.get(`/api/db/download?master_pin=${MASTER_PIN}`)).status).toBe(403);
 

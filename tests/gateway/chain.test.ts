@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { inspect } from 'node:util';
+import { gzipSync } from 'node:zlib';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { probeBackendHealth } from '../../src/api/listeners/health-probe.ts';
@@ -23,9 +24,9 @@ const shop = useShop();
 
 const LISTENERS = ['server', 'kds', 'serverApp'] as const;
 
-async function postText(port: number, path: string, body: string) {
+async function postText(port: number, path: string, body: string | Buffer<ArrayBuffer>, more: object = {}) {
   // A kept connection could time out while a huge body is being made ready.
-  const headers = { 'content-type': 'application/json', connection: 'close' };
+  const headers = { 'content-type': 'application/json', connection: 'close', ...more };
   const response = await fetch(`http://127.0.0.1:${port}${path}`, { method: 'POST', headers, body });
   return [response.status, await response.text()];
 }
@@ -44,17 +45,67 @@ describe('bodies', () => {
     expect(inspect(logged.mock.calls, { depth: 5 })).not.toContain('hunter2');
   });
 
-  it('gives the route that is open to anyone 300 kB, and the others 50 MB', async () => {
-    const ofSize = (bytes: number) => `{${' '.repeat(bytes - 2)}}`;
+  const ofSize = (bytes: number) => `{${' '.repeat(bytes - 2)}}`;
+  const asOwner = async () => ({ authorization: `Bearer ${await shop.owner.token()}` });
+
+  it('gives a ticket before sign-in 300 kB, and someone who is signed in 50 MB', async () => {
     const { server, serverApp } = shop.ports;
     const preLogin = '/api/support-ticket/pre-login';
     expect((await postText(server, preLogin, ofSize(307_200)))[0]).not.toBe(413);
     expect(await postText(server, preLogin, ofSize(307_201))).toEqual([413, '{"error":"Request body is too large."}']);
-    expect((await postText(server, '/api/orders', ofSize(307_201)))[0]).toBe(401);
     for (const port of [server, serverApp]) {
-      const answer = await postText(port, '/api/orders', ofSize(52_428_801));
+      expect((await postText(port, '/api/orders', ofSize(2_000_000), await asOwner()))[0]).toBe(400);
+      const answer = await postText(port, '/api/orders', ofSize(52_428_801), await asOwner());
       expect(answer).toEqual([413, expect.stringContaining('JSON imports are limited to 50mb')]);
     }
+  });
+
+  it.each([
+    ['server', 1_048_576],
+    ['serverApp', 1_048_576],
+    ['kds', 102_400],
+  ] as const)('reads on %s at most %i bytes without a live session', async (name, limit) => {
+    const { access_token } = await shop.owner.post('/api/auth/refresh').ok();
+    await shop.anonymous.withToken(access_token).post('/api/auth/logout').ok();
+    const send = async (body: string | Buffer<ArrayBuffer>, headers?: object) =>
+      (await postText(shop.ports[name], '/api/auth/login', body, headers))[0];
+    expect([
+      await send(ofSize(limit)),
+      await send(ofSize(limit + 1)),
+      await send(ofSize(limit + 1), { authorization: `Bearer ${access_token}` }),
+      await send(gzipSync(ofSize(limit + 1)), { 'content-encoding': 'gzip' }),
+    ]).toEqual([400, 413, 413, 413]);
+  });
+
+  it.each(['server', 'serverApp'] as const)(
+    'blames a large body on %s on the session that has expired',
+    async (name) => {
+      const headers = await asOwner();
+      clock.advance({ hours: 25 });
+      const answer = await postText(shop.ports[name], '/api/orders', ofSize(2_000_000), headers);
+      expect(answer).toEqual([413, expect.stringContaining('Your session has ended')]);
+    },
+  );
+
+  it('refuses deep nesting unparsed and in any charset, but not brackets within a text', async () => {
+    const nested = (levels: number) => `${'['.repeat(levels)}${']'.repeat(levels)}`;
+    const parse = vi.spyOn(JSON, 'parse');
+    onTestFinished(() => parse.mockRestore());
+    const send = async (body: string | Buffer<ArrayBuffer>, charset = 'utf-8') => {
+      const headers = { 'content-type': `application/json; charset=${charset}` };
+      return (await postText(shop.ports.server, '/api/orders', body, headers))[0];
+    };
+    expect([
+      await send(nested(256)),
+      await send(JSON.stringify([`"${nested(300)}`])),
+      await send(nested(257)),
+      await send(`["\\\\",${nested(257)}]`),
+      // One byte of this letter is a quotation mark, so that read as UTF-8 the brackets would lie within a text.
+      await send(Buffer.from(`["\u0422",${nested(257)}]`, 'utf16le'), 'utf-16le'),
+      await send(Buffer.from('{}', 'utf16le'), 'utf-16le'),
+      await send('{}', 'UTF-7'),
+    ]).toEqual([401, 401, 400, 400, 400, 401, 415]);
+    expect(parse).not.toHaveBeenCalledWith(nested(257), undefined);
   });
 });
 

@@ -5,6 +5,7 @@ import { kitchenListener } from '../../src/api/listeners/kitchen.ts';
 import { getDatabase } from '../../src/db/connection.ts';
 import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { sql } from '../../src/db/sql.ts';
+import { log } from '../../src/platform/log.ts';
 import { getKdsPort } from '../../src/platform/ports.ts';
 import { emit } from '../../src/shop/events.ts';
 import { LiveBoard } from '../../src/shop/kitchen/boards.ts';
@@ -98,6 +99,25 @@ describe('signing in', () => {
     }
     for (let n = 25; n < 100; n++) await openScreen(shop, kitchen.chef, either(n));
     await expectFull();
+  });
+});
+
+describe('a stranger', () => {
+  it.each(['kds', 'server'] as const)('is read no further than 64 KiB a message on %s', async (listener) => {
+    const [within, beyond] = [await connectScreen(shop, listener), await connectScreen(shop, listener)];
+    within.socket.send('{}'.padEnd(65_536));
+    beyond.socket.send('{}'.padEnd(65_537));
+    expect([(await within.closed).code, (await beyond.closed).code]).toEqual([1008, 1009]);
+  });
+
+  it('gets one line in the log for any amount of garbage, and none once turned away', async () => {
+    const logged = vi.spyOn(log, 'error');
+    onTestFinished(() => logged.mockRestore());
+    const [noisy, refused] = [await connectScreen(shop), await connectScreen(shop)];
+    for (const frame of ['{', '{', '{', '{}']) noisy.socket.send(frame);
+    for (const frame of ['{}', '{', 'x'.repeat(70_000)]) refused.socket.send(frame);
+    await Promise.all([noisy.closed, refused.closed]);
+    expect(logged.mock.calls).toEqual([['[KDS] Message parse error:', 'the frame holds no JSON message']]);
   });
 });
 
@@ -236,6 +256,19 @@ describe('a live screen is closed', () => {
   it('when database maintenance begins', async () => {
     const screen = await openScreen(shop, kitchen.chef);
     await withDatabaseMaintenanceLock(() => expectRefusal(screen, 'Database maintenance in progress'));
+  });
+
+  it('when its listener stops, even if it sleeps and never answers the close', async () => {
+    const asleep = await openScreen(shop, kitchen.chef, 'kds');
+    asleep.socket.pause();
+    try {
+      await expect(kitchenListener.stop()).resolves.toBeUndefined();
+    } finally {
+      asleep.socket.resume();
+      await kitchenListener.start();
+      shop.ports.kds = getKdsPort();
+    }
+    expect((await asleep.closed).code).toBe(1001);
   });
 
   it('when its listener stops, which leaves the other one its screens', async () => {

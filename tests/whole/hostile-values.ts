@@ -37,3 +37,17 @@ export const HOSTILE_SEGMENTS = [
   ...['..', '%2e%2e%5c', UNDECODABLE, '0', 'NaN'],
   ...TEXTS.flatMap((text) => (text ? encodeURIComponent(Buffer.from(text).toString()) : [])),
 ];
+
+/** As JSON text. Most end in another character, because a pattern does its worst work when it fails at the very end. */
+export function longTexts(length: number) {
+  const run = (start: string, repeated: string, end = '!') => JSON.stringify(start + repeated.repeat(length) + end);
+  return {
+    digits: run('1', '7'),
+    blanks: run('a', ' '),
+    runs: [
+      ...['0x', '0b', '1', '0.', '+1'].map((start) => run(start, '1', '')),
+      ...[...'a0./-_,@{[<*"\n\u0301'].map((character) => run('', character)),
+      ...[...'./0'].map((character) => run('http://a', character)),
+    ],
+  };
+}

@@ -44,7 +44,9 @@ export function databaseMaintenanceMiddleware(req: Request, res: Response, next:
     return;
   }
 
-  if (DATABASE_MAINTENANCE_ROUTES.has(`${req.method} ${withoutTrailingSlashes(path)}`)) {
+  // Express answers a HEAD with the handler of the GET.
+  const method = req.method === 'HEAD' ? 'GET' : req.method;
+  if (DATABASE_MAINTENANCE_ROUTES.has(`${method} ${withoutTrailingSlashes(path)}`)) {
     handedOver?.release();
   } else {
     req.databaseAdmissionReservation = handedOver ?? new DatabaseAdmissionReservation();

@@ -1,32 +1,58 @@
-import express, { type ErrorRequestHandler, type RequestHandler } from 'express';
+import express, { type ErrorRequestHandler, type Request, type RequestHandler } from 'express';
+import iconv from 'iconv-lite';
 import { fieldsOf } from '../../rules/fields.ts';
+import { isNestedTooDeeply } from '../../rules/json-nesting.ts';
+import { findRequestSession } from './require-auth.ts';
 
 /** Large enough for the import of a whole database. */
-export const API_JSON_BODY_LIMIT = '50mb';
+const API_JSON_BODY_LIMIT = '50mb';
+/** More than any route needs that is open without a session. */
+const OPEN_BODY_BYTES = 1024 * 1024;
 
-export const BODY_TOO_LARGE = `Request body is too large. JSON imports are limited to ${API_JSON_BODY_LIMIT}; use Backup/Restore for full database migration.`;
-
-/** Far beyond any real request, and far short of what overflows the stack when a body is hashed, stored or relayed. */
-const MAX_BODY_DEPTH = 256;
+export const BODY_TOO_LARGE = 'Request body is too large.';
+const API_BODY_TOO_LARGE = `${BODY_TOO_LARGE} JSON imports are limited to ${API_JSON_BODY_LIMIT}; use Backup/Restore for full database migration.`;
+const SESSION_ENDED = `${BODY_TOO_LARGE} Your session has ended; sign in again to send it.`;
 
 /** Reads a JSON body. A request with any other body, or with none, gets the empty object. */
-export function jsonBody(limit?: string): RequestHandler {
-  const parse = express.json({ limit });
+export function jsonBody(limit: string | number): RequestHandler {
+  const parse = express.json({ limit, verify: (_req, _res, body, charset) => refuseSlowBody(body, charset) });
   return (req, res, next) =>
     parse(req, res, (error?: unknown) => {
       req.body ??= {};
-      next(error ?? (isDeeperThan(MAX_BODY_DEPTH, req.body) ? tooDeep() : undefined));
+      next(error);
     });
 }
 
-function isDeeperThan(levels: number, value: unknown): boolean {
-  if (typeof value !== 'object' || value === null) return false;
-  return levels === 0 || Object.values(value).some((member) => isDeeperThan(levels - 1, member));
+/** Parsing holds up every till, so only someone who is signed in gets the room that an import needs. */
+export function apiJsonBody(): RequestHandler {
+  const [open, signedIn] = [jsonBody(OPEN_BODY_BYTES), jsonBody(API_JSON_BODY_LIMIT)];
+  return (req, res, next) => (mayBeLarge(req) && findRequestSession(req) ? signedIn : open)(req, res, next);
 }
 
-/** Answered like any other body that cannot be parsed. */
-function tooDeep(): Error {
-  return Object.assign(new Error('The body is nested too deeply'), { type: 'entity.parse.failed', status: 400 });
+/** Why `apiJsonBody` found a body too large. A till whose session has ended never reached the limit of imports. */
+export function apiBodyTooLarge(req: Request): string {
+  return req.headers.authorization && !findRequestSession(req) ? SESSION_ENDED : API_BODY_TOO_LARGE;
+}
+
+/** Spares the ordinary request a second session check. A chunked or compressed body does not tell its size. */
+function mayBeLarge({ headers }: Request): boolean {
+  return (
+    'transfer-encoding' in headers ||
+    'content-encoding' in headers ||
+    Number(headers['content-length']) > OPEN_BODY_BYTES
+  );
+}
+
+/** Refuses what would take seconds to read, with the parser's own kinds of error. */
+function refuseSlowBody(body: Buffer, charset: string): void {
+  // The parser would also take UTF-7, which no JSON is written in, and whose decoder is very slow.
+  if (!/^utf-(8|16|32)/.test(charset)) {
+    const message = `unsupported charset "${charset.toUpperCase()}"`;
+    throw Object.assign(new Error(message), { type: 'charset.unsupported', status: 415 });
+  }
+  if (isNestedTooDeeply(iconv.decode(body, charset))) {
+    throw Object.assign(new Error('The body is nested too deeply'), { type: 'entity.parse.failed', status: 400 });
+  }
 }
 
 /** How reading the body failed, such as "entity.parse.failed"; undefined for every other error. */
@@ -35,9 +61,9 @@ export function bodyErrorKind(error: unknown): string | undefined {
   return typeof type === 'string' && typeof status === 'number' ? type : undefined;
 }
 
-export function refuseOversizeBody(messageFor: (path: string) => string = () => BODY_TOO_LARGE): ErrorRequestHandler {
+export function refuseOversizeBody(messageFor: (req: Request) => string): ErrorRequestHandler {
   return (error, req, res, next) => {
-    if (bodyErrorKind(error) === 'entity.too.large') res.status(413).json({ error: messageFor(req.path) });
+    if (bodyErrorKind(error) === 'entity.too.large') res.status(413).json({ error: messageFor(req) });
     else next(error);
   };
 }

@@ -1,10 +1,10 @@
 import cors from 'cors';
-import express, { type ErrorRequestHandler, type Express } from 'express';
+import express, { type ErrorRequestHandler, type Express, type Request, type RequestHandler } from 'express';
 import { log } from '../../platform/log.ts';
 import { normalizeTunnelClientIp, TRUSTED_PROXY } from '../http/client-address.ts';
 import { corsOptionsDelegate } from '../http/cors.ts';
 import { databaseMaintenanceMiddleware } from '../http/database-admission.ts';
-import { bodyErrorKind, jsonBody, refuseOversizeBody } from '../http/json-body.ts';
+import { bodyErrorKind, refuseOversizeBody } from '../http/json-body.ts';
 import { rateLimit } from '../http/rate-limits.ts';
 import type { RouteTable } from '../http/router.ts';
 import { securityHeaders } from '../http/security-headers.ts';
@@ -21,17 +21,17 @@ export function createApp(): Express {
 /** A listener for one kind of device, the kitchen screens or the waiters' terminals. */
 interface DeviceApp {
   readonly site: Site;
-  /** Without one the framework's small default holds, and a larger body is a failure like any other. */
-  readonly bodyLimit?: string;
+  readonly readBody: RequestHandler;
+  /** The answer to a body over the limit of `readBody`. */
+  readonly tooLarge: (req: Request) => string;
   /** For each address outside the shop's network. */
   readonly requestsPerMinute: number;
   readonly routes: RouteTable;
 }
 
-export function createDeviceApp({ site, bodyLimit, requestsPerMinute, routes }: DeviceApp): Express {
+export function createDeviceApp({ site, readBody, tooLarge, requestsPerMinute, routes }: DeviceApp): Express {
   const app = createApp();
-  app.use(securityHeaders, jsonBody(bodyLimit));
-  if (bodyLimit) app.use(refuseOversizeBody());
+  app.use(securityHeaders, readBody, refuseOversizeBody(tooLarge));
   app.use(databaseMaintenanceMiddleware);
   app.use('/api', rateLimit({ max: requestsPerMinute }));
   app.use(routes.middleware);

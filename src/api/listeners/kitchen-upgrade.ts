@@ -9,9 +9,19 @@ const NOT_FOUND = 'HTTP/1.1 404 Not Found\r\nConnection: close\r\nContent-Length
 const UNDER_MAINTENANCE = 'HTTP/1.1 503 Service Unavailable\r\nConnection: close\r\nContent-Length: 0\r\n\r\n';
 const SWITCHED_OFF = 'HTTP/1.1 404 Not Found\r\n\r\n';
 
+const SOCKET_OPTIONS = {
+  noServer: true,
+  // A larger message closes the socket with 1009 before it is read. The largest real one holds a token.
+  maxPayload: 64 * 1024,
+  // One message for each turn of the event loop, so that a flood of small ones cannot hold up the tills.
+  allowSynchronousEvents: false,
+  // A sleeping tablet never answers a close. Its connection is then cut, which a shutdown would otherwise wait for.
+  closeTimeout: 1000,
+};
+
 /** Serves the kitchen WebSocket at `/kds` on this listener. */
 export function attachKitchenSocket(server: Server, failureLine: string): WebSocketServer {
-  const sockets = new WebSocketServer({ noServer: true });
+  const sockets = new WebSocketServer(SOCKET_OPTIONS);
   setupKdsWebSocket(sockets);
 
   server.on('upgrade', (req, socket, head) => {

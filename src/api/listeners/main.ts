@@ -5,7 +5,14 @@ import { log } from '../../platform/log.ts';
 import { fieldsOf } from '../../rules/fields.ts';
 import { announceFailedRequests, announceWrites, captureUnhandledFailures } from '../http/answer-hooks.ts';
 import { databaseMaintenanceMiddleware } from '../http/database-admission.ts';
-import { API_JSON_BODY_LIMIT, BODY_TOO_LARGE, bodyErrorKind, jsonBody, refuseOversizeBody } from '../http/json-body.ts';
+import {
+  apiBodyTooLarge,
+  apiJsonBody,
+  BODY_TOO_LARGE,
+  bodyErrorKind,
+  jsonBody,
+  refuseOversizeBody,
+} from '../http/json-body.ts';
 import { apiRouteRateLimits } from '../http/rate-limits.ts';
 import { requireAuth } from '../http/require-auth.ts';
 import { securityHeaders } from '../http/security-headers.ts';
@@ -41,8 +48,8 @@ function createMainApp(): Express {
   app.use(announceFailedRequests);
 
   app.use(PRE_LOGIN_PATH, jsonBody(PRE_LOGIN_BODY_LIMIT));
-  app.use(jsonBody(API_JSON_BODY_LIMIT));
-  app.use(refuseOversizeBody((path) => (path === PRE_LOGIN_PATH ? 'Request body is too large.' : BODY_TOO_LARGE)));
+  app.use(apiJsonBody());
+  app.use(refuseOversizeBody((req) => (req.path === PRE_LOGIN_PATH ? BODY_TOO_LARGE : apiBodyTooLarge(req))));
 
   preventApiCaching(app);
   app.use('/api', databaseMaintenanceMiddleware, ...apiRouteRateLimits());

@@ -1,4 +1,4 @@
-import { API_JSON_BODY_LIMIT } from '../http/json-body.ts';
+import { apiBodyTooLarge, apiJsonBody } from '../http/json-body.ts';
 import { serverAppRoutes } from '../routes/server-app.ts';
 import { createDeviceApp } from './chain.ts';
 import { Listener } from './listener.ts';
@@ -17,5 +17,11 @@ export const serverAppListener = new Listener({
   label: 'Server App',
   tag: SITE.tag,
   createApp: () =>
-    createDeviceApp({ site: SITE, bodyLimit: API_JSON_BODY_LIMIT, requestsPerMinute: 150, routes: serverAppRoutes }),
+    createDeviceApp({
+      site: SITE,
+      readBody: apiJsonBody(),
+      tooLarge: apiBodyTooLarge,
+      requestsPerMinute: 150,
+      routes: serverAppRoutes,
+    }),
 });

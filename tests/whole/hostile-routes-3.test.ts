@@ -1,0 +1,3 @@
+import { sweepRoutes } from './hostile-sweep.ts';
+
+sweepRoutes(3);
