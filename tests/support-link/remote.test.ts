@@ -88,11 +88,6 @@ describe('a support session', () => {
     const refused = await cloud.request('POST', '/API/%44b/backup/', {});
     const error = 'Недоступно поддержке Pellic: the database is not available to support';
     expect(refused).toMatchObject({ status: 403, body: { error, code: 'support_forbidden' } });
-    const headers = { 'content-type': 'application/json; charset=utf-7' };
-    const utf7 = await cloud.request('PUT', `/api/staff/${shop.owner.id}`, '{"p+AGE-ssword":"taken over"}', {
-      headers,
-    });
-    expect(utf7.body.error).toContain('staff changes must be JSON');
     for (const key of ['support_snapshot_consent', 'support_remote_access']) {
       expect((await cloud.request('PUT', `/api/settings/${key}`, { value: 'granted' })).status).toBeGreaterThanOrEqual(
         400,
@@ -102,13 +97,56 @@ describe('a support session', () => {
     expect(changes()).toBe(before);
   });
 
+  it('hands the API the very body that was judged, whatever its headers say of it', async () => {
+    const cloud = await inSession();
+    const disguises = [
+      { 'content-type': 'application/json; charset=utf-7' },
+      { 'content-type': 'application/json', 'Content-Encoding': 'br' },
+    ];
+    for (const [n, headers] of disguises.entries()) {
+      const reply = await cloud.request('POST', '/api/categories', { name: `T+AGU-a ${n}` }, { headers });
+      expect(reply.body).toMatchObject({ category: { name: `T+AGU-a ${n}` } });
+    }
+
+    const local = await replayAgainst(() => 'seen');
+    const headers = { 'content-type': 'text/csv', 'idempotency-key': 'k', 'x-not-listed': '1' };
+    await cloud.request('POST', '/api/x', '{"password":"x"}', { headers });
+    await cloud.request('GET', '/api/x', { password: 'x' });
+    const [other, read] = local.requests.map((request) => request.headers);
+    expect(other).toMatchObject({ 'content-type': 'application/octet-stream', 'idempotency-key': 'k' });
+    expect([other?.['x-not-listed'], read?.['content-length']]).toEqual([undefined, undefined]);
+  });
+
+  it('switches nothing on that would go on sending after it has ended', async () => {
+    const automation = '/api/whatsapp/automation';
+    const zRule = { trigger: 'z_report_day_close', enabled: false, recipientPhone: '+12125550123' };
+    const { config } = await shop.owner.put(automation, { rules: [zRule] }).ok();
+    const cloud = await inSession();
+    const error = 'Недоступно поддержке Pellic: only the owner changes this';
+    for (const [method, path, body] of [
+      ['PUT', '/api/settings/product-analytics', { level: 'full' }],
+      ['PUT', '/api/settings/telemetry_enabled', { value: true }],
+      ['PUT', '/api/settings/diagnostics%5Fconsent/', { value: true }],
+      ['PUT', '/api/settings/diagnostics_transmission_enabled', { value: true }],
+      ['POST', '/api/telegram/bind-group', {}],
+      ['PUT', automation, { rules: [{ id: ' z_report_day_close', recipientPhone: '+12125550199' }] }],
+      ['PUT', automation, { rules: [{ ...zRule, enabled: true }] }],
+    ] as const) {
+      expect(await cloud.request(method, path, body), path).toMatchObject({ status: 403, body: { error } });
+    }
+
+    // The screens send the whole configuration back, the Z rule included.
+    const saved = await cloud.request('PUT', automation, { ...config, safety: { maxPerCustomerPerWeek: 3 } });
+    expect(saved.body.config).toMatchObject({ rules: config.rules, safety: { maxPerCustomerPerWeek: 3 } });
+  });
+
   it('survives nonsense from the far side', async () => {
     const cloud = await inSession();
     for (const frame of [null, 7, [], { t: 'open', sid: { toString: 1 } }, { t: 'abort' }]) cloud.send(frame);
     expect((await cloud.request('GE T', '/api/categories')).status).toBe(502);
-    expect((await cloud.request('GET', '/api/categories', undefined, { headers: { a: 'b\r\nc: d' } })).status).toBe(
-      502,
-    );
+    expect(
+      (await cloud.request('GET', '/api/categories', undefined, { headers: { accept: 'b\r\nc: d' } })).status,
+    ).toBe(502);
     expect((await cloud.open({ sid: SID.slice(1) })).error).toBe('bad session');
     expect((await cloud.open({ expires_at: 'soon' })).error).toBe('session already over');
     expect((await cloud.request('GET', '/api/categories')).status).toBe(200);
@@ -329,12 +367,12 @@ it.each<[request: string, refusal: string | null, body?: string, contentType?: s
   ['PUT /api/staff/1', null, '{"pin":"","name":"Ann"}', 'application/json; charset="UTF-8"'],
   ['PUT /api/staff/1', KEYS, '{"more":{"p\\u0069n":0}}'],
   ['PUT /api/x', 'malformed JSON', '{'],
-  ['PUT /api/x', 'malformed JSON', '{}', 'application/json; charset=utf-8; CHARSET="utf-7"'],
   ['PUT /api/x', KEYS, '{"a":[{"key":"bot_token","value":"1"}]}'],
   ['PUT /api/x', KEYS, '{"myApiKey":"1"}'],
   ['PUT /api/x', null, '{"pinned":true,"spinner":1,"master_pin":null}'],
   ['PUT /api/x', null, nested(20)],
   ['PUT /api/x', KEYS, nested(21)],
+  ['PUT /api/x', KEYS, '['.repeat(300)],
   ['POST /api/x', null, 'password,1', 'text/csv'],
 ])('judges %s: %s', (request, refusal, body = '', contentType = 'application/json') => {
   const [method = '', url = ''] = request.split(' ');

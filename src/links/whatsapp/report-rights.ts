@@ -21,6 +21,8 @@ interface ZDelivery {
   readonly recipientPhone: string;
 }
 
+const isZRule = (rule: unknown) => resolveWhatsAppRuleTrigger(rule) === Z_TRIGGER;
+
 export function assertMaySendKind(user: RequestUser, kind: string): void {
   if (isReportMessageKind(kind)) assertPermission(user, 'reports.view');
   if (kind === 'daily_sales_report') assertPermission(user, 'reports.daily-sales.export');
@@ -39,11 +41,20 @@ export function saveAutomationConfigAs(user: RequestUser, patch: Fields): WhatsA
   return automationConfigFor(user);
 }
 
+/** Whether saving the patch would switch the automatic Z report, or send it to another number. */
+export function changesZDelivery(patch: Fields): boolean {
+  if (!isList(patch.rules)) return false;
+  const stored = ruleOf(getAutomationConfig(), Z_TRIGGER);
+  return patch.rules.filter(isZRule).some((rule) => {
+    const { enabled, recipientPhone } = typedZDelivery(fieldsOf(rule), stored);
+    return enabled !== stored.enabled || recipientPhone !== stored.recipientPhone;
+  });
+}
+
 /** Anyone may send the Z rule back as it stands; only an owner who can see reports changes anything in it. */
 function permittedPatch(user: RequestUser, patch: Fields): Fields {
   if (!isList(patch.rules)) return patch;
   const stored = ruleOf(getAutomationConfig(), Z_TRIGGER);
-  const isZRule = (rule: unknown) => resolveWhatsAppRuleTrigger(rule) === Z_TRIGGER;
   const [sent] = patch.rules
     .filter(isZRule)
     .map(fieldsOf)
@@ -54,9 +65,16 @@ function permittedPatch(user: RequestUser, patch: Fields): Fields {
   return { ...patch, rules: [zRule, ...patch.rules.filter((rule) => !isZRule(rule))] };
 }
 
+/** What the rule leaves out stays as it is stored. */
+function typedZDelivery({ enabled, recipientPhone }: Fields, stored: ZDelivery): ZDelivery {
+  return {
+    enabled: typeof enabled === 'boolean' ? enabled : stored.enabled,
+    recipientPhone: typeof recipientPhone === 'string' ? recipientPhone.trim() : stored.recipientPhone,
+  };
+}
+
 function readZDelivery(rule: Fields, stored: ZDelivery, user: RequestUser): ZDelivery {
-  const enabled = typeof rule.enabled === 'boolean' ? rule.enabled : stored.enabled;
-  const typed = typeof rule.recipientPhone === 'string' ? rule.recipientPhone.trim() : stored.recipientPhone;
+  const { enabled, recipientPhone: typed } = typedZDelivery(rule, stored);
   const recipientPhone = typed && parseStorePhone(typed)?.e164;
   if (recipientPhone === undefined) {
     if (typed !== stored.recipientPhone) assertMayChangeZDelivery(user);

@@ -1,11 +1,15 @@
 import { fieldsOf, isList, isRecord, parseJson } from '../../../rules/fields.ts';
+import { isNestedTooDeeply } from '../../../rules/json-nesting.ts';
+import { changesZDelivery } from '../../whatsapp/report-rights.ts';
 import { isUnder } from '../path-prefixes.ts';
 import { canonicalSupportUrl } from './canonical-url.ts';
+import { isWriteMethod } from './request-content.ts';
 
 export const BAD_PATH = 'bad path';
 const STAFF_CREDENTIALS = 'staff passwords and PINs stay with the café';
+const CREDENTIALS = 'passwords, PINs and keys stay with the café';
+const OWNERS_SWITCH = 'only the owner changes this';
 
-const READING_METHODS = ['GET', 'HEAD', 'OPTIONS'];
 const SUPPORT_AUTH_READS = ['/api/auth/me', '/api/auth/setup/status'];
 const DATABASE_PATHS = ['/api/db', '/api/db-tools', '/api/database'];
 const WHATSAPP_ACCOUNT_PATHS = ['qr', 'pairing-code', 'connect', 'send'].map((segment) => `/api/whatsapp/${segment}`);
@@ -18,6 +22,17 @@ const KEY_PATHS = [
   '/api/settings/customer-display/tokens',
   '/api/authorization',
 ];
+/** These decide what leaves the café and for whom, and would go on doing so after the session has ended. */
+const OWNERS_SWITCH_PATHS = [
+  '/api/support-snapshot',
+  '/api/settings/product-analytics',
+  '/api/settings/telemetry_enabled',
+  '/api/settings/diagnostics_consent',
+  '/api/settings/diagnostics_transmission_enabled',
+  '/api/telegram/bind-group',
+];
+/** One more such switch, the delivery of the Z report, is saved here together with settings that support may change. */
+const WHATSAPP_AUTOMATION_PATH = '/api/whatsapp/automation';
 
 const STAFF_CREDENTIAL_ROUTE = /\/(password|pin|login-pin|reset-password)$/;
 const STAFF_CREDENTIAL_MEMBER = /pass|pin|secret|token|api_?key/i;
@@ -30,7 +45,7 @@ const MAX_BODY_DEPTH = 20;
 export function supportRequestRefusal(method: string, url: string, body: Buffer, contentType = ''): string | null {
   const path = canonicalSupportUrl(url)?.pathname;
   if (path === undefined) return BAD_PATH;
-  const isWrite = !READING_METHODS.includes(method.toUpperCase());
+  const isWrite = isWriteMethod(method);
   if (!path.startsWith('/api')) {
     if (isWrite) return 'only pages can be opened';
     return isUnder(path, ['/downloads']) ? 'downloads stay in the café' : null;
@@ -46,7 +61,7 @@ function pathRefusal(path: string, isWrite: boolean): string | null {
   if (isUnder(path, ['/api/support-remote']) && path !== `/api/support-remote/${isWrite ? 'end' : 'status'}`) {
     return 'only the owner changes remote access';
   }
-  if (isWrite && isUnder(path, ['/api/support-snapshot'])) return 'only the owner changes this';
+  if (isWrite && isUnder(path, OWNERS_SWITCH_PATHS)) return OWNERS_SWITCH;
   if (isUnder(path, WHATSAPP_ACCOUNT_PATHS)) return 'the café’s WhatsApp account stays with the café';
   if (isWrite && isUnder(path, KEY_PATHS)) return 'keys, accounts and permissions stay with the owner';
   return isWrite && isUnder(path, STAFF_PATHS) && STAFF_CREDENTIAL_ROUTE.test(path) ? STAFF_CREDENTIALS : null;
@@ -54,7 +69,9 @@ function pathRefusal(path: string, isWrite: boolean): string | null {
 
 function bodyRefusal(path: string, body: Buffer, contentType: string): string | null {
   const claimsJson = /json/i.test(contentType);
-  const json = claimsJson && namesOnlyUtf8(contentType) ? parseJson(body.toString()) : undefined;
+  const text = claimsJson ? body.toString() : '';
+  if (isNestedTooDeeply(text)) return CREDENTIALS;
+  const json = parseJson(text);
   if (isUnder(path, STAFF_PATHS)) {
     if (json === undefined) return 'staff changes must be JSON';
     const members = Object.entries(fieldsOf(json));
@@ -62,13 +79,8 @@ function bodyRefusal(path: string, body: Buffer, contentType: string): string | 
       return STAFF_CREDENTIALS;
   }
   if (claimsJson && json === undefined) return 'malformed JSON';
-  return setsCredential(json, 0) ? 'passwords, PINs and keys stay with the café' : null;
-}
-
-/** The API decodes a body by the charset that it names. In any other, it would read what was never judged here. */
-function namesOnlyUtf8(contentType: string): boolean {
-  const charsets = contentType.split(';').filter((parameter) => /charset/i.test(parameter));
-  return charsets.every((parameter) => /^\s*charset\s*=\s*("?)utf-?8\1\s*$/i.test(parameter));
+  if (setsCredential(json, 0)) return CREDENTIALS;
+  return path === WHATSAPP_AUTOMATION_PATH && changesZDelivery(fieldsOf(json)) ? OWNERS_SWITCH : null;
 }
 
 function setsCredential(value: unknown, depth: number): boolean {

@@ -2,10 +2,11 @@ import { type ClientRequest, request as httpRequest, type IncomingMessage, type 
 import { isIP } from 'node:net';
 import { getServerPort } from '../../../platform/ports.ts';
 import { errorMessage } from '../../../rules/errors.ts';
-import { type Fields, fieldsOf, toText } from '../../../rules/fields.ts';
+import { type Fields, toText } from '../../../rules/fields.ts';
 import { canonicalSupportUrl } from './canonical-url.ts';
 import type { SendFrame } from './frames.ts';
 import { BAD_PATH, supportRequestRefusal } from './refusals.ts';
+import { requestContentOf } from './request-content.ts';
 import { findLiveSupportSession, sessionHeaders } from './sessions.ts';
 
 const REQUEST_TIMEOUT_MS = 55_000;
@@ -15,8 +16,6 @@ const MAX_ERROR_LENGTH = 120;
 /** An address reserved for documentation, and so neither this machine nor the shop's network. */
 const UNKNOWN_SUPPORT_IP = '198.51.100.1';
 
-const DROPPED_FROM_CLOUD =
-  /^(host|authorization|cookie|origin|referer|connection|content-length|transfer-encoding|upgrade)$|^x-pellic-|^x-forwarded/;
 const WITHHELD_FROM_CLOUD = ['set-cookie', 'x-renewed-token'];
 
 /** Replays the console's requests against the main listener and streams the answers back. */
@@ -52,8 +51,7 @@ export class RequestReplayer {
     else if (!path) this.#fail(id, 400, BAD_PATH);
     else {
       const method = toText(frame.method || 'GET').toUpperCase();
-      const body = Buffer.from(toText(frame.b64 || ''), 'base64');
-      const headers = keptHeaders(frame.headers);
+      const { headers, body } = requestContentOf(method, frame);
       const refusal = supportRequestRefusal(method, path, body, headers['content-type']);
       // The forwarding header also keeps support out of what only someone at this computer may do.
       const own = { 'x-forwarded-for': clientAddressOf(frame.ip), ...sessionHeaders(session) };
@@ -115,15 +113,6 @@ async function* piecesOf(answer: IncomingMessage): AsyncGenerator<Buffer> {
     for (; held.length >= holdBelow; held = held.subarray(CHUNK_BYTES)) yield held.subarray(0, CHUNK_BYTES);
   }
   if (held.length > 0) yield held;
-}
-
-function keptHeaders(given: unknown): Record<string, string> {
-  return Object.fromEntries(
-    Object.entries(fieldsOf(given)).flatMap(([spelling, value]) => {
-      const name = spelling.toLowerCase();
-      return typeof value === 'string' && !DROPPED_FROM_CLOUD.test(name) ? [[name, value]] : [];
-    }),
-  );
 }
 
 function answerHeaders({ headers }: IncomingMessage): Record<string, string> {
