@@ -8,11 +8,13 @@ let live: { db: Database; transaction: Transaction<(work: () => void) => void>; 
 let accessClosed = false;
 let settingsRevision = 0;
 let awaitingCommit: (() => void)[] = [];
+let replacement = new AbortController();
 
 /** Makes a newly opened connection the live one. */
 export function adoptConnection(db: Database): void {
   live = { db, transaction: db.transaction((work: () => void) => work()) };
   bumpSettingsRevision();
+  announceReplacement();
 }
 
 export function closeDatabase(): void {
@@ -21,7 +23,23 @@ export function closeDatabase(): void {
   if (live.descriptor !== undefined) closeSync(live.descriptor);
   live = undefined;
   bumpSettingsRevision();
+  announceReplacement();
   log.info('[DB] Database closed');
+}
+
+/**
+ * Aborts when the shop's data is next replaced: by a restore, an import or a reset, but not by a backup. Work that
+ * waits for the network takes it first and ends once it has aborted, for the rows and keys that it read are gone.
+ */
+export function replacementSignal(): AbortSignal {
+  return replacement.signal;
+}
+
+/** A change of connection announces itself. Whoever replaces the rows on the same connection calls this. */
+export function announceReplacement(): void {
+  const ended = replacement;
+  replacement = new AbortController();
+  ended.abort();
 }
 
 export function isDatabaseOpen(): boolean {

@@ -1,9 +1,10 @@
+import { replacementSignal } from '../db/connection.ts';
 import { isDatabaseMaintenanceActive } from '../db/maintenance/admission.ts';
 
 interface SenderPlan {
   readonly tickMs: number;
   readonly firstRunMs: number;
-  /** One run. The signal aborts when the sender is stopped. */
+  /** One run. The signal aborts when the sender is stopped or the database is replaced. */
   flush(stopping: AbortSignal): Promise<void>;
   onRunFailed(error: unknown): void;
 }
@@ -13,13 +14,14 @@ export class BackgroundSender {
   #tick?: NodeJS.Timeout;
   #delayedRun?: NodeJS.Timeout;
   #running?: Promise<void>;
-  #stopping = new AbortController();
+  #currentRun?: AbortController;
+  #isStopped = false;
 
   constructor(private readonly plan: SenderPlan) {}
 
   start(): void {
     if (this.#tick) return;
-    if (this.#stopping.signal.aborted) this.#stopping = new AbortController();
+    this.#isStopped = false;
     this.#tick = setInterval(() => this.runOnce(), this.plan.tickMs).unref();
     this.kickAfter(this.plan.firstRunMs);
   }
@@ -29,7 +31,8 @@ export class BackgroundSender {
     clearInterval(this.#tick);
     clearTimeout(this.#delayedRun);
     this.#tick = undefined;
-    this.#stopping.abort();
+    this.#isStopped = true;
+    this.#currentRun?.abort();
     await this.#running;
   }
 
@@ -47,15 +50,22 @@ export class BackgroundSender {
 
   /** Joins the run in progress, if there is one. What a backup or restore holds up waits for the next tick. */
   async runOnce(): Promise<void> {
-    const { signal } = this.#stopping;
-    if (!this.#running && !signal.aborted && !isDatabaseMaintenanceActive()) {
-      this.#running = this.plan
-        .flush(signal)
-        .catch(this.plan.onRunFailed)
-        .finally(() => {
-          this.#running = undefined;
-        });
-    }
+    if (!this.#isStopped && !isDatabaseMaintenanceActive()) this.#running ??= this.#run();
     await this.#running;
+  }
+
+  #run(): Promise<void> {
+    const run = new AbortController();
+    const abandon = () => run.abort();
+    const replaced = replacementSignal();
+    replaced.addEventListener('abort', abandon);
+    this.#currentRun = run;
+    return this.plan
+      .flush(run.signal)
+      .catch(this.plan.onRunFailed)
+      .finally(() => {
+        replaced.removeEventListener('abort', abandon);
+        this.#running = undefined;
+      });
   }
 }

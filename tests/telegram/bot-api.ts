@@ -13,7 +13,9 @@ type Scripted = { status: number; description?: string; parameters?: object } | 
 /** The Bot API on loopback. Calls take their answers from `script`, and succeed once it is empty. */
 export async function startBotApi() {
   const bot = { script: [] as Scripted[], updates: [] as Json[], messages: [] as Json[] };
-  const { origin, requests } = await startHttpPeer(({ url, body }, res) => {
+  let onArrival: ((release: () => void) => void) | undefined;
+  const { origin, requests } = await startHttpPeer(async ({ url, body }, res) => {
+    if (onArrival) await new Promise<void>(onArrival);
     const next = url.pathname.startsWith(`/bot${TOKEN}/`) ? (bot.script.shift() ?? 'ok') : { status: 401 };
     if (next === 'hang') return undefined;
     if (next !== 'ok') {
@@ -28,7 +30,15 @@ export async function startBotApi() {
     .spyOn(globalThis, 'fetch')
     .mockImplementation((url, init) => realFetch(String(url).replace(BOT_API, origin), init));
   onTestFinished(() => routed.mockRestore());
-  return Object.assign(bot, { requests, texts: (): string[] => bot.messages.map((message) => message.text) });
+  /** Keeps the next call waiting. Resolves, once it has arrived, to the function that lets it through. */
+  const hold = () =>
+    new Promise<() => void>((arrived) => {
+      onArrival = (release) => {
+        onArrival = undefined;
+        arrived(release);
+      };
+    });
+  return Object.assign(bot, { requests, hold, texts: (): string[] => bot.messages.map((message) => message.text) });
 }
 
 /** Stops the sender's own timers and kicks, so that only the runs that a test asks for take place. */

@@ -5,6 +5,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { getDatabase } from '../../src/db/connection.ts';
 import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import type { TelegramOutboxRow } from '../../src/db/rows/outboxes.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { pickGroupWithLinkCode } from '../../src/links/telegram/link-command.ts';
 import { splitTelegramText } from '../../src/links/telegram/message-parts.ts';
@@ -14,6 +15,7 @@ import { telegramSender } from '../../src/links/telegram/sender.ts';
 import { host } from '../../src/platform/host.ts';
 import { log } from '../../src/platform/log.ts';
 import { clock } from '../support/clock.ts';
+import { wipeDatabase } from '../support/replacements.ts';
 import { line, sell } from '../support/sale.ts';
 import { closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
@@ -255,6 +257,20 @@ describe('delivery', () => {
     expect(bot.texts()).toEqual([]);
     await telegramSender.runOnce();
     expect(bot.texts()).toEqual(['hello']);
+  });
+
+  it('ends a run when the database is replaced, and marks no message of the new one as sent', async () => {
+    const bot = await sendingByHand();
+    queue('old');
+    const answer = bot.hold();
+    const run = telegramSender.runOnce();
+    const release = await answer;
+    await wipeDatabase();
+    upsertSettings({ telegram_enabled: true, telegram_chat_id: '-7' });
+    queue('new');
+    release();
+    await run;
+    expect(outbox()).toMatchObject([{ id: 1, payload: 'new', status: 'pending', attempts: 0 }]);
   });
 
   it('is cut off by offline mode without an attempt, and stays quiet', async () => {

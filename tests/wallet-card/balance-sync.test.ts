@@ -1,7 +1,6 @@
 import { expect, it, vi } from 'vitest';
-import { closeDatabase } from '../../src/db/connection.ts';
+import { createBackupUnlocked } from '../../src/backup/files/create.ts';
 import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
-import { initDatabase } from '../../src/db/open.ts';
 import { sql } from '../../src/db/sql.ts';
 import { startWalletCardSync, stopWalletCardSync, triggerWalletCardSync } from '../../src/links/wallet-card/sync.ts';
 import { storeCustomer } from '../customers/fixtures.ts';
@@ -121,15 +120,14 @@ it('clears a card again when its number is taken and given up once more during t
   expect(rowsOf('wallet_card_phone_tombstones')).toEqual([]);
 });
 
-it('settles a push on the database that a maintenance has reopened meanwhile', async () => {
+it('settles a push that is answered during a backup', async () => {
   const { service } = await connectedWithAida();
   const held = service.hold('balances');
   const run = triggerWalletCardSync();
   const answer = await held;
   await withDatabaseMaintenanceLock(() => {
-    closeDatabase();
     answer({});
-    initDatabase(false, true);
+    return createBackupUnlocked();
   });
   await run;
   expect(await status()).toMatchObject({ queued: 0, last_error: null });

@@ -5,6 +5,7 @@ import { triggerWalletCardSync } from '../../src/links/wallet-card/sync.ts';
 import { handleSignupMessage } from '../../src/shop/customers/signup/dialogue.ts';
 import { storeCustomer } from '../customers/fixtures.ts';
 import { addCustomer, giveStamps } from '../support/customers.ts';
+import { REPLACEMENTS } from '../support/replacements.ts';
 import { rowsOf } from '../support/rows.ts';
 import { startCardService, useWalletShop } from './service-stand-in.ts';
 
@@ -48,6 +49,21 @@ describe('a card from the counter', () => {
     expect(service.requests.filter(({ url }) => url.pathname.endsWith('/fresh'))).toHaveLength(1);
     expect((await scan('lost')).customer.name).toBe('Found');
     expect([(await status()).unlinked_cards, getSettingValue('wallet_card_events_after')]).toEqual([1, '6']);
+  });
+
+  it.each(REPLACEMENTS)('is not linked by a run that %s has overtaken', async (_name, prepareReplacement) => {
+    const service = await startCardService(shop);
+    await service.connect();
+    const replace = await prepareReplacement(shop);
+    service.answers.customers = { customer: { phone: '0700123456' } };
+    const held = service.hold('events');
+    const run = triggerWalletCardSync();
+    const answer = await held;
+    await replace();
+    answer({ data: [issued('fresh')], next_after: 6 });
+    await run;
+    expect([rowsOf('customers'), rowsOf('wallet_card_passes'), service.requestsTo('customers')]).toEqual([[], [], []]);
+    expect(getSettingValue('wallet_card_events_after')).not.toBe('6');
   });
 
   it.each([

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3';
-import { getCurrentSchemaVersion, getDatabase } from '../../db/connection.ts';
+import { announceReplacement, getCurrentSchemaVersion, getDatabase } from '../../db/connection.ts';
 import { throwIfDatabaseMaintenanceAborted, withDatabaseMaintenanceLock } from '../../db/maintenance/admission.ts';
 import { getForeignKeyViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
 import type { RevokedTokenRow } from '../../db/rows/staff.ts';
@@ -47,6 +47,7 @@ async function importUnlocked(request: ImportRequest, importerId: string, signal
   const placeholderUsersCreated = withoutForeignKeys(db, () =>
     db.transaction(writeDocument).immediate(db, request, importerId, signal),
   );
+  announceReplacement();
   return {
     success: true,
     message: isVersionMismatch

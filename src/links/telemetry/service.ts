@@ -1,3 +1,4 @@
+import { replacementSignal } from '../../db/connection.ts';
 import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { upsertTelemetryLastPing } from '../../db/settings/installation-identity.ts';
 import { isTelemetryEnabled } from '../../db/settings/switches.ts';
@@ -81,11 +82,12 @@ function armDailyChecks(): void {
 
 /** A ping that fails leaves no stamp, so the next hour tries again. The analytics do not depend on the collector. */
 async function runDailyChecks(): Promise<void> {
+  const replaced = replacementSignal();
   const { ping } = await withDatabaseRequest(() => {
     if (stopped || !isTelemetryEnabled()) return {};
     runPostHogDailyChecks();
     // Wrapped, so that a backup does not have to wait for the network.
     return { ping: isDailyPingDue('telemetry_last_ping_at') && sendEventImpl('daily_ping') };
   });
-  if (await ping) await withDatabaseRequest(upsertTelemetryLastPing);
+  if (await ping) await withDatabaseRequest(() => replaced.aborted || upsertTelemetryLastPing());
 }

@@ -1,3 +1,4 @@
+import { replacementSignal } from '../../db/connection.ts';
 import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { CodedError, errorCode } from '../../rules/errors.ts';
 
@@ -10,13 +11,16 @@ export type DatabaseStep = <T>(step: () => T) => Promise<T>;
 
 /**
  * Work that waits for the service touches the database only through what this gives. A late answer to an earlier
- * connection can then neither mark the new key invalid, nor move the new cursor, nor bring rows back.
+ * connection, or to an earlier database, can then neither mark the new key invalid, nor move the new cursor, nor bring
+ * rows back.
  */
 export function beginWork(): DatabaseStep {
   const begunUnder = connectionNumber;
+  const replaced = replacementSignal();
   return (step) =>
     withDatabaseRequest(() => {
-      if (begunUnder !== connectionNumber) throw new CodedError(CONNECTION_REPLACED, 'The connection was replaced');
+      const isObsolete = begunUnder !== connectionNumber || replaced.aborted;
+      if (isObsolete) throw new CodedError(CONNECTION_REPLACED, 'The connection was replaced');
       return step();
     });
 }
@@ -26,7 +30,7 @@ export function abandonWork(): void {
   connectionNumber += 1;
 }
 
-/** Work that a connect, a disconnect or the shutdown has cut short has not failed; it just ends. */
+/** Work that a connect, a disconnect, a replaced database or the shutdown has cut short has not failed; it just ends. */
 export function isAbandoned(error: unknown): boolean {
   const code = errorCode(error);
   return code === CONNECTION_REPLACED || code === 'ERR_SHUTDOWN_ABORTED';

@@ -1,0 +1,40 @@
+import { createBackup } from '../../src/backup/files/create.ts';
+import { initializeDatabase } from '../../src/backup/reset/commands.ts';
+import { restoreWithMasterPin } from '../../src/backup/restore/commands.ts';
+import { tamper, WITH_PIN } from './backup.ts';
+import { clock } from './clock.ts';
+import { MASTER_PIN, type Shop } from './shop.ts';
+
+/** The copy that a wipe makes before migrating is named for the time, so no two wipes may happen in one moment. */
+let wipes = 0;
+
+export function wipeDatabase(): Promise<unknown> {
+  wipes += 1;
+  clock.advance({ seconds: wipes });
+  return initializeDatabase();
+}
+
+async function prepareRestore(change = '') {
+  const { path } = await createBackup();
+  tamper(path, change);
+  return async () => {
+    const answer = await restoreWithMasterPin({ pin: MASTER_PIN, backupPath: path, confirmDataOnly: () => true });
+    if (!answer.success) throw new Error(answer.error);
+  };
+}
+
+async function prepareImport({ owner }: Shop) {
+  const data = await owner.get('/api/db/export').ok();
+  return () => owner.post('/api/db/import', { ...WITH_PIN, data, overwrite: true }).ok();
+}
+
+const ONE_VERSION_OLDER =
+  "PRAGMA user_version = 144; UPDATE _mirel_meta SET value = '144' WHERE key = 'schema_version'";
+
+/** Each way of replacing the shop's data. It keeps what it needs now, and gives the function that replaces. */
+export const REPLACEMENTS: [string, (shop: Shop) => Promise<() => Promise<unknown>>][] = [
+  ['a wipe', async () => wipeDatabase],
+  ['a restore', () => prepareRestore()],
+  ['a restore of the data alone', () => prepareRestore(ONE_VERSION_OLDER)],
+  ['an import', prepareImport],
+];
