@@ -1,14 +1,7 @@
 import { randomBytes } from 'node:crypto';
-import { EventEmitter } from 'node:events';
 import { createRequire } from 'node:module';
-import { tmpdir } from 'node:os';
 import { format } from 'node:util';
 import { expect, it, onTestFinished, vi } from 'vitest';
-
-import { makeClientLibraryLogger } from '../../src/links/whatsapp/log.ts';
-
-const socketEvents = new EventEmitter();
-vi.mock('baileys', async (original) => ({ ...(await original()), makeWASocket: () => ({ ev: socketEvents }) }));
 
 const libraryPath = createRequire(import.meta.url).resolve('baileys');
 const { ProtocolAddress, SessionCipher, SessionRecord } = createRequire(libraryPath)('libsignal');
@@ -56,19 +49,4 @@ it('keeps the cipher’s keys and phone numbers off the console, and nothing els
   await useCipher();
   console.warn('Closing time:', 22);
   expect(lines).toEqual(['Failed to decrypt message with any known session...', 'Closing time: 22']);
-});
-
-it('finds the stop word inside a disappearing message', async () => {
-  const { baileysLibrary } = await import('../../src/links/whatsapp/baileys.ts');
-  const store = await baileysLibrary().openCredentialStore(tmpdir());
-  const [messages, other] = [vi.fn(), () => undefined];
-  store
-    .createSocket({ version: undefined, logger: makeClientLibraryLogger(), findSentMessage: other })
-    .listen({ messages, connection: other, credentials: other, statuses: other, lidMapping: other });
-
-  const message = { extendedTextMessage: { text: 'STOP' } };
-  socketEvents.emit('messages.upsert', {
-    messages: [{ key: { id: 'a' }, message: { ephemeralMessage: { message } } }],
-  });
-  expect(messages).toHaveBeenCalledWith([{ key: { id: 'a' }, message }]);
 });

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { closeDay } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
-import { AIDA, BEK, statusError, storedMessages, useWhatsApp } from './stand-in.ts';
+import { AIDA, BEK, refusedQuery, storedMessages, useWhatsApp } from './stand-in.ts';
 
 const shop = useShop();
 const whatsApp = useWhatsApp(shop);
@@ -25,7 +25,7 @@ describe.each([
 
     await shop.owner.post('/api/whatsapp/blocklist', { phone_e164: AIDA }).ok();
     expect(await send(AIDA)).toMatchObject(refused(400, 'blocked'));
-    whatsApp.beforeSend = () => Promise.reject(statusError(429));
+    whatsApp.beforeSend = () => Promise.reject(refusedQuery(429));
     expect(await send(BEK)).toMatchObject(refused(400, 'send_failed'));
     expect(await send(BEK)).toMatchObject(refused(429, 'cooldown'));
     whatsApp.close(428);
@@ -45,4 +45,17 @@ it('waits a second and a half for the server to confirm the daily sales', async 
   await whatsApp.acknowledge('sent-2', 2);
   whatsApp.fire(100);
   expect((await reply).deliveryStatus).toBe('sent');
+});
+
+it('does not call the daily sales a success when the server rejects them during that wait', async () => {
+  await whatsApp.link();
+  whatsApp.held.push(100);
+  const reply = sendDailySales(AIDA);
+  await whatsApp.whenWaiting(100);
+  whatsApp.reject('sent-1', '463');
+  whatsApp.fire(100);
+  expect(await reply).toMatchObject({
+    status: 400,
+    body: { error: 'WhatsApp rejected this message (463).', reason: 'send_failed' },
+  });
 });

@@ -7,7 +7,7 @@ import { addProduct } from '../support/menu.ts';
 import { billOrder, line, placeOrder } from '../support/sale.ts';
 import { useShop } from '../support/shop.ts';
 import { denyPermission } from '../support/stock.ts';
-import { AIDA, BEK, chatOf, idle, statusError, storedMessages, useWhatsApp } from './stand-in.ts';
+import { AIDA, BEK, chatOf, idle, refusedQuery, storedMessages, useWhatsApp } from './stand-in.ts';
 
 const shop = useShop();
 const whatsApp = useWhatsApp(shop);
@@ -38,7 +38,7 @@ it('refuses in order, and writes no row for a refusal', async () => {
   expect(await outcome(link, { kind: 'auto_followup' })).toBe('400 quiet_hours');
   expect(await outcome(link)).toBe('503 not_connected');
   await whatsApp.link();
-  whatsApp.unregistered = [BEK];
+  whatsApp.accounts.set(chatOf(BEK), null);
   expect(await outcome(link, { phone_e164: BEK })).toBe('400 not_on_whatsapp');
   expect(await outcome(link)).toBe('400 content_blocked');
   const unpaid = await billOrder(shop.owner, await placeOrder(shop.owner, [line(await addProduct(shop.owner))]));
@@ -73,8 +73,8 @@ it('pauses all sending for five minutes after a 429, and logs no full number', a
   const spies = (['info', 'warn', 'error'] as const).map((level) => vi.spyOn(log, level));
   onTestFinished(() => void vi.restoreAllMocks());
   await whatsApp.link();
-  whatsApp.beforeSend = vi.fn().mockRejectedValueOnce(statusError(429));
-  expect((await send('Hi')).body).toEqual({ error: 'status 429', reason: 'send_failed' });
+  whatsApp.beforeSend = vi.fn().mockRejectedValueOnce(refusedQuery(429));
+  expect((await send('Hi')).body).toEqual({ error: 'refused with 429', reason: 'send_failed' });
   expect(await send('Hi', { phone_e164: BEK })).toMatchObject({ status: 503, body: { reason: 'cooldown' } });
   expect((await shop.owner.post('/api/whatsapp/messages/1/retry')).body).toMatchObject({
     reason: 'cooldown',
@@ -92,6 +92,34 @@ it('pauses all sending for five minutes after a 429, and logs no full number', a
   const lines = JSON.stringify(spies.map((spy) => spy.mock.calls));
   expect(lines).toContain('+*******0101');
   expect(lines).not.toMatch(/212555/);
+});
+
+it('holds back a message that was being typed when the 429 came', async () => {
+  await whatsApp.link();
+  await send('Hi', { phone_e164: BEK }).ok();
+  whatsApp.held.push(800);
+  const typing = send('Hi');
+  await whatsApp.whenWaiting(800);
+  whatsApp.reject('sent-1', '429');
+  whatsApp.fire(800);
+  expect((await typing).body.reason).toBe('cooldown');
+  expect(whatsApp.sent).toMatchObject([{ to: BEK }]);
+});
+
+it('takes the server’s answers that come before the message’s id is known', async () => {
+  await whatsApp.link();
+  whatsApp.beforeSendReturns = (id) => whatsApp.reject(id, '463');
+  const error = 'WhatsApp rejected this message (463).';
+  expect((await send('Hi')).body).toEqual({ error, reason: 'send_failed' });
+
+  clock.advance({ seconds: 30 });
+  whatsApp.beforeSendReturns = (id) =>
+    whatsApp.socket.handlers.statuses([3, 2].map((status) => ({ key: { id }, update: { status } })));
+  await send('Hi').ok();
+  expect(storedMessages()).toMatchObject([
+    { status: 'failed', error },
+    { status: 'delivered', error: null },
+  ]);
 });
 
 it('times an unconfirmed message out, takes a late receipt, and never lowers a status', async () => {
@@ -149,6 +177,7 @@ it('lets a backup wait for a request’s send instead of blocking it', async () 
 
 it('stores what customers write, and shows it only to those who manage WhatsApp', async () => {
   await whatsApp.link();
+  whatsApp.lids.set('888@lid', chatOf(AIDA));
   const text = { conversation: 'stop' };
   const batch = [
     { key: { remoteJid: '120363@g.us' }, message: text },
@@ -157,7 +186,8 @@ it('stores what customers write, and shows it only to those who manage WhatsApp'
     { key: { remoteJid: chatOf(AIDA) }, message: { imageMessage: {} } },
     { key: { remoteJid: '777@lid', remoteJidAlt: chatOf(BEK) }, message: { imageMessage: { caption: 'Look' } } },
     { key: { remoteJid: '777:2@lid' }, message: { extendedTextMessage: { text: 'Again' } } },
-    { key: { remoteJid: '888@lid' }, message: { conversation: 'Who' } },
+    { key: { remoteJid: '888@lid' }, message: { conversation: 'Known' } },
+    { key: { remoteJid: '999@lid' }, message: { conversation: 'Who' } },
   ];
   whatsApp.socket.handlers.messages(batch);
   await idle();
@@ -167,7 +197,8 @@ it('stores what customers write, and shows it only to those who manage WhatsApp'
   const { messages } = await shop.owner.get('/api/whatsapp/inbox').ok();
   expect(messages).toMatchObject([
     { phone_e164: '+120363' },
-    { phone_e164: '+888' },
+    { phone_e164: '+999' },
+    { phone_e164: AIDA, body: 'Known' },
     { phone_e164: BEK, body: 'Again' },
     { phone_e164: BEK, body: 'Look' },
   ]);
@@ -181,13 +212,13 @@ it('stores what customers write, and shows it only to those who manage WhatsApp'
     { body: 'Hi', trigger_rule: null },
   ]);
   expect(await cashier.get('/api/whatsapp/messages?direction=inbound').ok()).toEqual({ messages: [] });
-  expect(await cashier.post('/api/whatsapp/messages/6/retry')).toMatchObject({
+  expect(await cashier.post('/api/whatsapp/messages/7/retry')).toMatchObject({
     status: 403,
     body: { required: 'reports.view' },
   });
   expect((await shop.owner.get('/api/whatsapp/messages?limit=2&offset=1').ok()).messages).toMatchObject([
+    { id: 6 },
     { id: 5 },
-    { id: 4 },
   ]);
   for (const query of ['limit=0', 'limit=201', 'offset=-1', 'bill_id=x']) {
     expect((await shop.owner.get(`/api/whatsapp/messages?${query}`)).status).toBe(400);

@@ -1,4 +1,7 @@
-/** A scripted WhatsApp in place of the client library, and timers that a test fires itself. */
+/**
+ * A scripted WhatsApp in place of the client library, and timers that a test fires itself. Its errors, statuses and
+ * look-ups have the forms that the real library gives in `wire.test.ts`.
+ */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, vi } from 'vitest';
@@ -27,8 +30,10 @@ export const BEK = '+12125550102';
 const LONG_TIMERS = [5000, 10_000, 300_000];
 
 export const chatOf = (phone: string) => `${phone.slice(1)}@s.whatsapp.net`;
-export const statusError = (statusCode: number) =>
-  Object.assign(new Error(`status ${statusCode}`), { output: { statusCode } });
+const libraryError = (message: string, statusCode: number, data: unknown = null) =>
+  Object.assign(new Error(message), { output: { statusCode }, data });
+/** What a call throws when WhatsApp refuses one of its queries. */
+export const refusedQuery = (code: number) => libraryError(`refused with ${code}`, 500, code);
 
 /** Completes when the service has nothing left to do. */
 export const idle = waitForWhatsAppWork;
@@ -51,8 +56,11 @@ class ScriptedSocket implements Socket {
     this.handlers = handlers;
   }
   accountId = () => `${STORE_PHONE.slice(1)}:7@s.whatsapp.net`;
-  onWhatsApp = async (jid: string) => [{ jid, exists: !this.network.unregistered.map(chatOf).includes(jid) }];
-  phoneOfLid = async () => null;
+  async onWhatsApp(dialled: string) {
+    const jid = this.network.accounts.get(dialled);
+    return jid === null ? [] : [{ jid: jid ?? dialled, exists: true }];
+  }
+  phoneOfLid = async (lid: string) => this.network.lids.get(lid)?.replace('@', ':0@') ?? null;
   subscribeToPresence = async () => {};
   sendPresence = async () => {};
   requestPairingCode = async (digits: string) => `CODE-${digits}`;
@@ -60,6 +68,7 @@ class ScriptedSocket implements Socket {
     await this.network.beforeSend();
     const text = 'text' in content ? content.text : content.caption;
     const number = this.network.sent.push({ to: `+${address.split('@')[0]}`, text, hasImage: 'image' in content });
+    await this.network.beforeSendReturns(`sent-${number}`);
     return { key: { id: `sent-${number}` }, message: { conversation: text } };
   }
   logOut() {
@@ -75,8 +84,13 @@ class ScriptedSocket implements Socket {
 class WhatsApp {
   sockets: ScriptedSocket[] = [];
   sent: { to: string; text: string; hasImage: boolean }[] = [];
-  unregistered: string[] = [];
+  /** The account's address where it is not the dialled one, and null where there is no account. */
+  accounts = new Map<string, string | null>();
+  /** The addresses behind the LIDs that the library knows. */
+  lids = new Map<string, string>();
   beforeSend: () => unknown = () => {};
+  /** The message has gone out, but the service does not have its id yet. */
+  beforeSendReturns: (id: string) => unknown = () => {};
   /** Every wait that was asked for, in milliseconds. */
   waits: number[] = [];
   /** Waits of these lengths stand until they are fired; the others pass at once and move the clock. */
@@ -88,7 +102,8 @@ class WhatsApp {
   readonly library = (): ClientLibrary => ({
     latestVersion: async () => [2, 3000, 42],
     openCredentialStore: async (folder) => ({
-      save: () => writeFile(join(folder, 'creds.json'), JSON.stringify({ me: { id: this.socket.accountId() } })),
+      save: () =>
+        writeFile(join(folder, 'creds.json'), JSON.stringify({ me: { id: this.socket.accountId() }, account: {} })),
       createSocket: (options) => {
         this.sockets.push(new ScriptedSocket(this, options));
         return this.socket;
@@ -111,7 +126,10 @@ class WhatsApp {
   }
 
   close(statusCode: number): void {
-    this.socket.handlers.connection({ connection: 'close', lastDisconnect: { error: statusError(statusCode) } });
+    this.socket.handlers.connection({
+      connection: 'close',
+      lastDisconnect: { error: libraryError('Connection Failure', statusCode) },
+    });
   }
 
   receive(phone: string, text: string): void {
@@ -121,6 +139,10 @@ class WhatsApp {
   acknowledge(id: string, status: 2 | 3 | 4): Promise<void> {
     this.socket.handlers.statuses([{ key: { id }, update: { status } }]);
     return idle();
+  }
+
+  reject(id: string, code: string): void {
+    this.socket.handlers.statuses([{ key: { id }, update: { status: 0, messageStubParameters: [code] } }]);
   }
 
   automate(...rules: object[]) {
@@ -159,7 +181,8 @@ export function useWhatsApp(shop: Shop): WhatsApp {
     disable();
     await idle();
     Object.assign(service, { shuttingDown: false, cancellation: new AbortController() });
-    for (const memory of [service.lastSendByPhone, service.recentBodies, service.lidToPhoneMap]) memory.clear();
+    const { lastSendByPhone, recentBodies, lidToPhoneMap, unmatchedStatuses } = service;
+    for (const memory of [lastSendByPhone, recentBodies, lidToPhoneMap, unmatchedStatuses]) memory.clear();
   });
   return network;
 }

@@ -3,6 +3,7 @@ import { chmod, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   type AuthenticationState,
+  type BinaryNode,
   Browsers,
   fetchLatestWaWebVersion,
   makeWASocket,
@@ -10,11 +11,12 @@ import {
   useMultiFileAuthState as openMultiFileStore,
   proto,
   type SocketConfig,
+  WAMessageStatus,
   type WASocket,
 } from 'baileys';
 import { errorCode } from '../../rules/errors.ts';
 import { silenceCipherSecrets } from './cipher-console.ts';
-import type { ClientLibrary, Socket } from './client.ts';
+import type { ClientLibrary, Socket, StatusUpdate } from './client.ts';
 
 silenceCipherSecrets();
 
@@ -64,17 +66,31 @@ function fileProtector(folder: string): () => Promise<void> {
   };
 }
 
+/**
+ * The library holds events back, above all while it catches up after a login, and throws them away when the socket
+ * closes. It has confirmed those messages already, so they are flushed before every close.
+ */
 function adapt(socket: WASocket): Socket {
   return {
     listen(handlers) {
-      socket.ev.on('connection.update', handlers.connection);
+      socket.ev.on('connection.update', (update) => {
+        if (update.connection === 'close') socket.ev.flush();
+        handlers.connection(update);
+      });
       socket.ev.on('creds.update', handlers.credentials);
       socket.ev.on('lid-mapping.update', handlers.lidMapping);
       socket.ev.on('messages.update', handlers.statuses);
-      // A chat with disappearing messages wraps each one, and a stop word from there must count too.
-      socket.ev.on('messages.upsert', ({ messages }) =>
-        handlers.messages(messages.map(({ key, message }) => ({ key, message: normalizeMessageContent(message) }))),
-      );
+      // The library has no event for a good acknowledgement, and may hold back the one for a rejection.
+      socket.ws.on('CB:ack,class:message', (ack: BinaryNode) => handlers.statuses([statusOfAck(ack)]));
+      socket.ev.on('messages.upsert', ({ messages }) => {
+        // A chat with disappearing messages wraps each one, and a stop word from there must count too.
+        handlers.messages(messages.map(({ key, message }) => ({ key, message: normalizeMessageContent(message) })));
+        // A receipt for a message that was still held back comes merged into that message.
+        const own = messages.filter(({ key }) => key.fromMe);
+        handlers.statuses(
+          own.map(({ key, status, messageStubParameters }) => ({ key, update: { status, messageStubParameters } })),
+        );
+      });
     },
     accountId: () => socket.user?.id,
     onWhatsApp: (address) => socket.onWhatsApp(address),
@@ -84,6 +100,17 @@ function adapt(socket: WASocket): Socket {
     send: (address, content) => socket.sendMessage(address, content),
     requestPairingCode: (digits) => socket.requestPairingCode(digits),
     logOut: () => void socket.logout().catch(() => {}),
-    end: () => void socket.end(undefined).catch(() => {}),
+    end() {
+      // At once, because a shutdown does not wait for the close event.
+      socket.ev.flush();
+      socket.end(undefined).catch(() => {});
+    },
   };
+}
+
+function statusOfAck({ attrs: { id, error } }: BinaryNode): StatusUpdate {
+  const update = error
+    ? { status: WAMessageStatus.ERROR, messageStubParameters: [error] }
+    : { status: WAMessageStatus.SERVER_ACK };
+  return { key: { id, fromMe: true }, update };
 }

@@ -18,6 +18,7 @@ export interface ConnectionUpdate {
 export interface SocketHandlers {
   connection(update: ConnectionUpdate): void;
   credentials(): void;
+  /** These two may get a last batch while the socket closes. */
   messages(messages: IncomingMessage[]): void;
   statuses(updates: StatusUpdate[]): void;
   lidMapping(mapping: { lid?: string; pn?: string }): void;
@@ -26,6 +27,7 @@ export interface SocketHandlers {
 export interface Socket {
   listen(handlers: SocketHandlers): void;
   accountId(): string | undefined;
+  /** Empty for a number without an account; undefined when WhatsApp did not answer in time. */
   onWhatsApp(address: string): Promise<{ exists: boolean; jid: string }[] | undefined>;
   phoneOfLid(address: string): Promise<string | null>;
   subscribeToPresence(address: string): Promise<void>;
@@ -72,4 +74,10 @@ export function loadClientLibrary(): Promise<ClientLibrary> {
 export function statusCodeOf(error: unknown): number | undefined {
   const { statusCode } = fieldsOf(fieldsOf(error).output);
   return typeof statusCode === 'number' ? statusCode : undefined;
+}
+
+/** Why a call failed. A query that WhatsApp refused has the status 500 whatever the reason, and its code in `data`. */
+export function refusalCodeOf(error: unknown): number | undefined {
+  const { data } = fieldsOf(error);
+  return typeof data === 'number' ? data : statusCodeOf(error);
 }

@@ -7,9 +7,10 @@ import { phoneOfAddress, rememberLid } from './addresses.ts';
 import { ensureAutomationTimer } from './automation/timer.ts';
 import { type ConnectionUpdate, type CredentialStore, loadClientLibrary, type Socket, statusCodeOf } from './client.ts';
 import { ensureAuthDir, getAuthDir, queueCredentialWrite, scheduleAuthWipe, whenAuthDirIdle } from './credentials.ts';
-import { receiveMessages, receiveStatusUpdates } from './inbound.ts';
+import { receiveMessages } from './inbound.ts';
 import { logFailure, logWhatsApp, makeClientLibraryLogger } from './log.ts';
 import { dropSocket, isActiveSocket, isMessagingOn, service, setLastError, setTimer, stopTimers } from './state.ts';
+import { receiveStatusUpdates } from './statuses.ts';
 import { after } from './timing.ts';
 import { resolveWaWebVersion } from './version.ts';
 import { abortable, ignore, inBackground, inDatabase, isCancelled, trackWhatsAppWork } from './work.ts';
@@ -122,13 +123,8 @@ function attachSocketHandlers(socket: Socket, store: CredentialStore): void {
     connection: whileActive((update) => followConnection(update, socket)),
     credentials: () => queueCredentialWrite(socket, store),
     lidMapping: whileActive(({ lid, pn }) => lid && pn && rememberLid(lid, pn)),
-    messages: whileActive((messages) => inBackground('inbound_message_failed', receiveMessages(messages, socket))),
-    statuses: whileActive((updates) =>
-      inBackground(
-        'status_update_failed',
-        inDatabase(() => receiveStatusUpdates(updates)),
-      ),
-    ),
+    messages: (messages) => inBackground('inbound_message_failed', receiveMessages(messages, socket)),
+    statuses: (updates) => inBackground('status_update_failed', receiveStatusUpdates(updates)),
   });
 }
 

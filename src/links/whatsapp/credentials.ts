@@ -30,12 +30,13 @@ export function hasCredentials(): boolean {
   return pendingWipes === 0 && existsSync(credentialsFile());
 }
 
+/** The library writes `me` as soon as a pairing code is asked for, and `account` only when a pairing succeeds. */
 export function readLinkedPhone(): string | null {
   if (!hasCredentials()) return null;
   try {
-    const { me } = fieldsOf(parseJson(readFileSync(credentialsFile(), 'utf8')));
+    const { me, account } = fieldsOf(parseJson(readFileSync(credentialsFile(), 'utf8')));
     const id = trimmedText(fieldsOf(me).id);
-    return id ? phoneOfAddress(id) : null;
+    return id && account ? phoneOfAddress(id) : null;
   } catch {
     return null;
   }

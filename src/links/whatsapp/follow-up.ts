@@ -6,7 +6,7 @@ import { ACKNOWLEDGED_STATUSES, claimFailedMessage, failPendingMessage, findMess
 import { sendMessage } from './send.ts';
 import { failure, sendFailed, type WhatsAppSendResult } from './send-request.ts';
 import { after } from './timing.ts';
-import { ignore, inDatabase, trackWhatsAppWork } from './work.ts';
+import { bindToDatabase, type DatabaseStep, ignore, inDatabase, trackWhatsAppWork } from './work.ts';
 
 const ACK_POLL_MS = 100;
 
@@ -30,6 +30,7 @@ export async function retryMessage(messageId: number, sender: Sender): Promise<W
 
 /** Never fails. Whatever keeps the message from going out is written into its row. */
 export async function sendClaimedRow(row: WhatsappMessageRow, sender: Sender = {}): Promise<WhatsAppSendResult> {
+  const inSameDatabase = bindToDatabase();
   const result = await sendMessage({
     phoneE164: row.phone_e164,
     body: row.body,
@@ -43,13 +44,13 @@ export async function sendClaimedRow(row: WhatsappMessageRow, sender: Sender = {
     sender.onFault?.(error);
     return sendFailed(error);
   });
-  if (!result.ok) await releaseClaimedRow(row.id, result.error);
+  if (!result.ok) await releaseClaimedRow(row.id, result.error, inSameDatabase);
   return { ...result, messageId: row.id };
 }
 
 /** Never fails: a row that stays pending is failed by the next acknowledgement sweep. */
-export function releaseClaimedRow(messageId: number, reason: string): Promise<void> {
-  return inDatabase(() => failPendingMessage(messageId, reason)).catch(ignore);
+export function releaseClaimedRow(messageId: number, reason: string, inSameDatabase: DatabaseStep): Promise<void> {
+  return inSameDatabase(() => failPendingMessage(messageId, reason)).catch(ignore);
 }
 
 /** "submitted" when the server has not confirmed the message within the time. */

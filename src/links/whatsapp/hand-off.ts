@@ -1,11 +1,12 @@
 /** The last stretch of a send, which has a row: typing as a person would, then giving the message to the socket. */
 import type { WhatsappMessageRow } from '../../db/rows/outboxes.ts';
 import { now } from '../../db/timestamps.ts';
-import { isBlocked } from './blocklist.ts';
-import { type Socket, statusCodeOf } from './client.ts';
-import { recordHandOff, startCooldown, typingTimeMs } from './limits.ts';
+import { isRecipientBlocked } from './addresses.ts';
+import { refusalCodeOf, type Socket } from './client.ts';
+import { coolDownIfThrottled, isCoolingDown, recordHandOff, rememberBody, typingTimeMs } from './limits.ts';
 import { updateMessageRow } from './messages.ts';
 import {
+  failure,
   refusal,
   type SendFailure,
   SHUTTING_DOWN,
@@ -14,14 +15,18 @@ import {
   type WhatsAppSendResult,
 } from './send-request.ts';
 import { service, setBounded } from './state.ts';
-import { abortable, abortableDelay, ignore, inDatabase, isCancelled, throwIfCancelled } from './work.ts';
+import { storeExternalId } from './statuses.ts';
+import { abortable, abortableDelay, type DatabaseStep, ignore, isCancelled, throwIfCancelled } from './work.ts';
 
-const RATE_LIMITED_STATUS_CODES: ReadonlySet<unknown> = new Set([429]);
 const SENT_MESSAGE_CACHE_MAX = 256;
 
 export interface QueuedMessage {
   readonly messageId: number;
   readonly kind: string;
+}
+
+interface Row extends QueuedMessage {
+  readonly inSameDatabase: DatabaseStep;
 }
 
 interface Chat {
@@ -31,54 +36,58 @@ interface Chat {
   readonly signal: AbortSignal;
 }
 
-export async function handOff(
-  request: WhatsAppSendRequest,
-  row: QueuedMessage,
-  chat: Chat,
-): Promise<WhatsAppSendResult> {
+export async function handOff(request: WhatsAppSendRequest, row: Row, chat: Chat): Promise<WhatsAppSendResult> {
   const { phoneE164, body, image } = request;
-  const { socket, address, signal } = chat;
-  const { messageId } = row;
+  const { socket, address, isConversation, signal } = chat;
+  const { messageId, inSameDatabase } = row;
+  const at = Date.now();
   try {
     await showTyping(body, row, chat);
     // A stop word that came in during a backup is stored when that ends, and must be stored before this last look.
-    await inDatabase(ignore);
-    if (await inDatabase(() => isBlocked(phoneE164))) return await fail(messageId, refusal('blocked'));
+    await inSameDatabase(ignore);
+    if (await inSameDatabase(() => isRecipientBlocked(phoneE164, address))) return await fail(row, refusal('blocked'));
+    if (isCoolingDown()) return await fail(row, refusal('cooldown'));
 
     const sent = await abortable(() => socket.send(address, image ? { image, caption: body } : { text: body }), signal);
     throwIfCancelled(signal);
-    const externalId = sent?.key.id ?? null;
+    const externalId = sent?.key.id;
     if (externalId && sent?.message)
       setBounded(service.sentMessageCache, externalId, sent.message, SENT_MESSAGE_CACHE_MAX);
     recordHandOff(phoneE164);
-    await update(messageId, { external_message_id: externalId });
-    return { ok: true, messageId };
+    if (!isConversation) rememberBody(phoneE164, { body, at });
+    return await inSameDatabase(() => handedOver(messageId, externalId));
   } catch (error) {
-    if (isCancelled(signal)) return fail(messageId, SHUTTING_DOWN);
-    if (RATE_LIMITED_STATUS_CODES.has(statusCodeOf(error))) startCooldown();
-    return fail(messageId, sendFailed(error));
+    if (isCancelled(signal)) return fail(row, SHUTTING_DOWN);
+    coolDownIfThrottled(refusalCodeOf(error));
+    return fail(row, sendFailed(error));
   }
 }
 
-async function showTyping(body: string, { messageId, kind }: QueuedMessage, chat: Chat): Promise<void> {
+async function showTyping(body: string, row: Row, chat: Chat): Promise<void> {
   const { socket, address, isConversation, signal } = chat;
   const courtesy = async (call: () => Promise<void>) => {
     await abortable(call, signal).catch(ignore);
     throwIfCancelled(signal);
   };
-  if (kind === 'manual_reply') await update(messageId, { status: 'seen', seen_at: now() }).catch(ignore);
+  if (row.kind === 'manual_reply') await update(row, { status: 'seen', seen_at: now() }).catch(ignore);
   await courtesy(() => socket.subscribeToPresence(address));
   await courtesy(() => socket.sendPresence('composing', address));
-  await update(messageId, { status: 'typing', typing_at: now() });
+  await update(row, { status: 'typing', typing_at: now() });
   await abortableDelay(typingTimeMs(body, isConversation), signal);
   await courtesy(() => socket.sendPresence('paused', address));
 }
 
-async function fail(messageId: number, { error, reason }: SendFailure): Promise<SendFailure> {
-  if (!service.terminalCleanup) await update(messageId, { status: 'failed', error, failed_at: now() });
-  return { ok: false, messageId, error, reason };
+/** A success, unless the server has rejected the message already. */
+function handedOver(messageId: number, externalId: string | null | undefined): WhatsAppSendResult {
+  const rejection = externalId && storeExternalId(messageId, externalId);
+  return rejection ? { ...failure('send_failed', rejection), messageId } : { ok: true, messageId };
 }
 
-function update(messageId: number, changes: Partial<WhatsappMessageRow>): Promise<void> {
-  return inDatabase(() => updateMessageRow(messageId, changes));
+async function fail(row: Row, { error, reason }: SendFailure): Promise<SendFailure> {
+  if (!service.terminalCleanup) await update(row, { status: 'failed', error, failed_at: now() });
+  return { ok: false, messageId: row.messageId, error, reason };
+}
+
+function update({ messageId, inSameDatabase }: Row, changes: Partial<WhatsappMessageRow>): Promise<void> {
+  return inSameDatabase(() => updateMessageRow(messageId, changes));
 }

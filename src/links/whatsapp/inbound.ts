@@ -1,40 +1,34 @@
-/** What comes in: customers' messages, among them stop words and sign-ups, and the receipts for our own. */
+/** What comes in: customers' messages, among them stop words and sign-ups. */
 import { withTxn } from '../../db/connection.ts';
 import { maskPhone } from '../../rules/whatsapp/log-text.ts';
 import { isAutoOptOutText } from '../../rules/whatsapp/opt-out.ts';
 import { type BotReply, handleSignupMessage } from '../../shop/customers/signup/dialogue.ts';
 import { walletCardIssuer } from '../wallet-card/card-issue.ts';
-import { GROUP_SUFFIX, PERSONAL_CHAT_SUFFIX, phoneOfAddress, STATUS_BROADCAST, translateJid } from './addresses.ts';
+import { chatOfMessage, GROUP_SUFFIX, PERSONAL_CHAT_SUFFIX, phoneOfAddress, translateJid } from './addresses.ts';
 import { addToBlocklist, isBlocked } from './blocklist.ts';
-import type { IncomingMessage, Socket, StatusUpdate } from './client.ts';
+import type { IncomingMessage, Socket } from './client.ts';
 import { logFailure, logWhatsApp } from './log.ts';
-import { advanceStatus, findMessageByExternalId, recordMessageRow } from './messages.ts';
+import { recordMessageRow } from './messages.ts';
 import { sendMessage } from './send.ts';
 import { getAutomationConfig, isGroupFilterOn } from './settings.ts';
-import { isActiveSocket } from './state.ts';
-import { inBackground, inDatabase, workSignal } from './work.ts';
+import { isMessagingOn, service } from './state.ts';
+import { inBackground, inDatabase } from './work.ts';
 
 const MAX_KEYWORD_LENGTH = 40;
 
-const RECEIPT_STATUSES = new Map<unknown, 'sent' | 'delivered' | 'read'>([
-  [2, 'sent'],
-  [3, 'delivered'],
-  [4, 'read'],
-]);
-
+/** Also stores the batch of a socket that has closed: the library has confirmed it, so it will not come again. */
 export async function receiveMessages(messages: IncomingMessage[], socket: Socket): Promise<void> {
   for (const { key, message } of messages) {
-    if (!isActiveSocket(socket)) return;
+    const chat = chatOfMessage(key);
     const text =
       message?.conversation ||
       message?.extendedTextMessage?.text ||
       message?.imageMessage?.caption ||
       message?.videoMessage?.caption;
-    if (key.fromMe || !text || !key.remoteJid || key.remoteJid === STATUS_BROADCAST) continue;
+    if (key.fromMe || !text || !chat) continue;
 
-    const address = await translateJid(key.remoteJid, key.remoteJidAlt, socket, workSignal());
-    if (!isActiveSocket(socket)) return;
-    // Not waited for: messages that queue up behind a backup are stored even if the connection drops meanwhile.
+    const address = await translateJid(chat, key.remoteJidAlt, socket);
+    // Not waited for, so that the whole batch is first in line when a backup ends.
     inBackground(
       'inbound_message_failed',
       inDatabase(() => persistIncoming(address, text, key.id ?? null)),
@@ -57,7 +51,9 @@ function persistIncoming(address: string, text: string, externalId: string | nul
     });
     return !isGroup && processInboundOptOut(phone, text);
   });
-  if (!optedOut && address.endsWith(PERSONAL_CHAT_SUFFIX))
+  // The dialogue must not move on to an answer when its question cannot be sent.
+  const canReply = isMessagingOn() && service.socket !== null;
+  if (!optedOut && canReply && address.endsWith(PERSONAL_CHAT_SUFFIX))
     inBackground('loyalty_signup_failed', runLoyaltySignup(phone, text));
 }
 
@@ -85,15 +81,5 @@ async function runLoyaltySignup(phoneE164: string, text: string): Promise<void> 
     }
     const further = await reply.followUp?.().catch(report('loyalty_signup_followup_failed'));
     if (further) await send({ text: further, customerId: reply.customerId });
-  }
-}
-
-/** A message counts as sent only once the server says so, never because the socket took it. */
-export function receiveStatusUpdates(updates: StatusUpdate[]): void {
-  for (const { key, update } of updates) {
-    const status = RECEIPT_STATUSES.get(update.status);
-    if (!status || !key.id) continue;
-    const row = findMessageByExternalId(key.id);
-    if (row) advanceStatus(row, status);
   }
 }

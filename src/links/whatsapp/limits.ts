@@ -11,7 +11,7 @@ import { getRegionalSnapshot } from '../../shop/settings/regional.ts';
 import { isReportMessageKind, REPORT_MESSAGE_KINDS } from './messages.ts';
 import { refusal, type SendFailure, type WhatsAppSendRequest } from './send-request.ts';
 import { getAutomationConfig } from './settings.ts';
-import { type RecentBody, service, setBounded, setLastError, setTimer } from './state.ts';
+import { isWhatsAppTerminal, type RecentBody, service, setBounded, setLastError, setTimer } from './state.ts';
 import { after, randomBetween } from './timing.ts';
 
 const RATE_LIMIT_MAX_PER_HOUR = 4;
@@ -26,6 +26,7 @@ const TYPING_MIN_MS = 800;
 const TYPING_MAX_PER_100_CHARS_MS = 4000;
 const FAST_TYPING_MS = 5;
 const COOLDOWN_MS = 5 * MINUTE_MS;
+const RATE_LIMITED_STATUS_CODES: ReadonlySet<unknown> = new Set([429]);
 
 /** The receipt, and what comes at most once a year or once a full card. These neither meet the cap nor use it up. */
 const WEEKLY_CAP_EXEMPT = ['rule:after_payment', 'rule:birthday', 'rule:stamp_gift_ready', 'rule:stamp_gift_used'];
@@ -106,6 +107,12 @@ export function rememberBody(phoneE164: string, sent: RecentBody): void {
   service.recentBodies.set(phoneE164, [...recentBodiesOf(phoneE164), sent].slice(-RECENT_BODIES_PER_PHONE_MAX));
 }
 
+/** For a text that went out and was then rejected. */
+export function forgetBody(phoneE164: string, body: string): void {
+  const others = recentBodiesOf(phoneE164).filter((recent) => recent.body !== body);
+  service.recentBodies.set(phoneE164, others);
+}
+
 function recentBodiesOf(phoneE164: string): RecentBody[] {
   return service.recentBodies.get(phoneE164)?.filter(({ at }) => Date.now() - at <= BODY_REPEAT_WINDOW_MS) ?? [];
 }
@@ -121,8 +128,9 @@ export function isCoolingDown(): boolean {
   return service.cooldownUntil !== null && Date.parse(service.cooldownUntil) > Date.now();
 }
 
-/** Pauses all sending, after WhatsApp itself has throttled the account. */
-export function startCooldown(): void {
+/** Pauses all sending when the code of a refusal says that WhatsApp has throttled the account. */
+export function coolDownIfThrottled(code: number | undefined): void {
+  if (!RATE_LIMITED_STATUS_CODES.has(code) || isWhatsAppTerminal()) return;
   service.cooldownUntil = new Date(Date.now() + COOLDOWN_MS).toISOString();
   setLastError('Send rate-limited by WhatsApp (429). Cooling down for 5 minutes.', 'rate_limited');
   const end = () => {

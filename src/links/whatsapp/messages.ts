@@ -107,6 +107,15 @@ export function failPendingMessage(id: number, error: string): void {
   sql(fail).run(error, now(), id);
 }
 
+/** Fails a pending row, or one that only ran out of time waiting for the server. False for any other. */
+export function failUnconfirmedMessage(id: number, error: string): boolean {
+  const fail = sql(
+    `UPDATE whatsapp_messages SET status = 'failed', error = ?, failed_at = ?
+     WHERE id = ? AND (${IS_PENDING} OR error = ?)`,
+  );
+  return fail.run(error, now(), id, ACK_TIMEOUT_ERROR).changes > 0;
+}
+
 /** With no `since`, at any time. */
 export function hasInboundMessage(phoneE164: string, since = ''): boolean {
   return exists("phone_e164 = ? AND queued_at >= ? AND direction = 'inbound'", phoneE164, since);

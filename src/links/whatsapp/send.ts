@@ -7,17 +7,10 @@ import { maskPhone } from '../../rules/whatsapp/log-text.ts';
 import { MAX_BODY_CHARS } from '../../rules/whatsapp/message-text.ts';
 import { findBill } from '../../shop/billing/records.ts';
 import { findOrder } from '../../shop/orders/records.ts';
-import { resolveJid } from './addresses.ts';
+import { isRecipientBlocked, resolveJid } from './addresses.ts';
 import { isBlocked } from './blocklist.ts';
 import { handOff, type QueuedMessage } from './hand-off.ts';
-import {
-  automationRefusal,
-  isCoolingDown,
-  isOverHourlyLimit,
-  isRepeatedBody,
-  remainingGapMs,
-  rememberBody,
-} from './limits.ts';
+import { automationRefusal, isCoolingDown, isOverHourlyLimit, isRepeatedBody, remainingGapMs } from './limits.ts';
 import { logFailure, logWhatsApp } from './log.ts';
 import { hasInboundMessage, hasNthVisitMessageForOrder, isReportMessageKind, recordMessageRow } from './messages.ts';
 import {
@@ -32,7 +25,8 @@ import {
 import { connectedSocket, service } from './state.ts';
 import {
   abortableDelay,
-  inDatabase,
+  bindToDatabase,
+  type DatabaseStep,
   isCancelled,
   settledOrAborted,
   throwIfCancelled,
@@ -62,10 +56,11 @@ async function sendMessageWithLock(request: WhatsAppSendRequest, turn: Promise<u
   const phone = maskPhone(request.phoneE164);
   const startedAt = Date.now();
   const signal = workSignal(request.signal);
+  const inSameDatabase = bindToDatabase();
   logWhatsApp('info', 'send_requested', { phone });
 
   await settledOrAborted(turn, signal);
-  const result = await sendMessageInternal(request, signal).catch((error: unknown) => {
+  const result = await sendMessageInternal(request, signal, inSameDatabase).catch((error: unknown) => {
     if (isCancelled(signal)) return SHUTTING_DOWN;
     logFailure('error', 'send_result', error, { phone, ok: false, reason: 'send_failed' });
     throw error;
@@ -75,32 +70,33 @@ async function sendMessageWithLock(request: WhatsAppSendRequest, turn: Promise<u
   return result;
 }
 
-async function sendMessageInternal(request: WhatsAppSendRequest, signal: AbortSignal): Promise<WhatsAppSendResult> {
-  const { phoneE164, body } = request;
+async function sendMessageInternal(
+  request: WhatsAppSendRequest,
+  signal: AbortSignal,
+  inSameDatabase: DatabaseStep,
+): Promise<WhatsAppSendResult> {
+  const { phoneE164 } = request;
   throwIfCancelled(signal);
-  const unwanted = await inDatabase(() => requestRefusal(request));
+  const unwanted = await inSameDatabase(() => requestRefusal(request));
   if (unwanted) return unwanted;
 
   const socket = connectedSocket();
   if (!socket) return refusal('not_connected');
   const address = await resolveJid(phoneE164, socket, signal);
   throwIfCancelled(signal);
-  if (await inDatabase(() => isBlocked(phoneE164))) return refusal('blocked');
+  if (await inSameDatabase(() => isRecipientBlocked(phoneE164, address))) return refusal('blocked');
   if (!address) return refusal('not_on_whatsapp');
   if (isCoolingDown()) return refusal('cooldown');
 
-  const isConversation = await inDatabase(() => isConversationReply(request));
+  const isConversation = await inSameDatabase(() => isConversationReply(request));
   const gap = remainingGapMs(request, isConversation);
   if (gap > 0 && !isConversation) return refusal('rate_limited');
   if (gap > 0) await abortableDelay(gap, signal);
   throwIfCancelled(signal);
 
-  const at = Date.now();
-  const queued = await inDatabase(() => pacingRefusal(request, isConversation) ?? queueMessage(request));
+  const queued = await inSameDatabase(() => pacingRefusal(request, isConversation) ?? queueMessage(request));
   if ('error' in queued) return queued;
-  const result = await handOff(request, queued, { socket, address, isConversation, signal });
-  if (result.ok && !isConversation) rememberBody(phoneE164, { body, at });
-  return result;
+  return handOff(request, { ...queued, inSameDatabase }, { socket, address, isConversation, signal });
 }
 
 function requestRefusal(request: WhatsAppSendRequest): SendFailure | undefined {

@@ -1,6 +1,6 @@
 /** The one record of the WhatsApp service. None of it survives a restart. */
 import { isOfflineMode } from '../../platform/offline-mode.ts';
-import type { MessageContent, Socket } from './client.ts';
+import type { MessageContent, Socket, StatusUpdate } from './client.ts';
 import type { StopTimer } from './timing.ts';
 
 type ConnectionState = 'disconnected' | 'connecting' | 'waiting_qr' | 'waiting_pairing' | 'connected';
@@ -39,6 +39,8 @@ class WhatsAppServiceState {
   readonly lastSendByPhone = new Map<string, number>();
   readonly recentBodies = new Map<string, RecentBody[]>();
   readonly sentMessageCache = new Map<string, MessageContent>();
+  /** By message id, the latest status updates that matched no row. */
+  readonly unmatchedStatuses = new Map<string, StatusUpdate[]>();
   readonly lidToPhoneMap = new Map<string, string>();
 
   readonly inFlightNthVisitKeys = new Set<string>();
@@ -71,7 +73,7 @@ export function isMessagingOn(): boolean {
   return service.enabled && !isWhatsAppTerminal();
 }
 
-/** Whatever resumes after a wait asks this first: the events of a socket that was ended change nothing. */
+/** A socket that was ended no longer changes the connection's state or the credentials. */
 export function isActiveSocket(socket: Socket): boolean {
   return !isWhatsAppTerminal() && service.socket === socket;
 }

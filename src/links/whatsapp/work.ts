@@ -1,5 +1,6 @@
 /** Everything that waits goes through here, so that it can be cancelled and the shutdown can wait for it. */
 
+import { replacementSignal } from '../../db/connection.ts';
 import {
   getActiveDatabaseRequestsCount,
   isDatabaseMaintenanceActive,
@@ -103,4 +104,19 @@ export function settledOrAborted(operation: Promise<unknown>, signal: AbortSigna
 export async function inDatabase<T>(step: () => T | Promise<T>): Promise<T> {
   const isTaken = isDatabaseMaintenanceActive() && getActiveDatabaseRequestsCount() === 0;
   return isTaken ? withDatabaseRequest(step) : step();
+}
+
+export type DatabaseStep = typeof inDatabase;
+
+/**
+ * `inDatabase` for work that carries ids across a wait. After a restore, an import or a reset those ids mean other
+ * rows, so every later step fails and the work ends. A backup only delays it.
+ */
+export function bindToDatabase(): DatabaseStep {
+  const replaced = replacementSignal();
+  return (step) =>
+    inDatabase(() => {
+      if (replaced.aborted) throw new CodedError('ERR_DATABASE_REPLACED', 'The database was replaced meanwhile');
+      return step();
+    });
 }

@@ -13,7 +13,7 @@ import { findMessage } from './messages.ts';
 import { sendFailed, type WhatsAppSendResult } from './send-request.ts';
 import { getAutomationConfig } from './settings.ts';
 import { isMessagingOn } from './state.ts';
-import { inDatabase, trackWhatsAppWork } from './work.ts';
+import { bindToDatabase, trackWhatsAppWork } from './work.ts';
 import { formatStoredZReportWhatsAppMessage } from './z-report-text.ts';
 
 const NOT_SENT = 'Automatic Z-report was not sent.';
@@ -43,11 +43,12 @@ export function triggerDayCloseZReport(closureId: number, claimedId: number | nu
 }
 
 async function dispatch(closureId: number, claimedId: number | null): Promise<TriggerResult> {
-  const release = () => claimedId && releaseClaimedRow(claimedId, NOT_SENT);
+  const inSameDatabase = bindToDatabase();
+  const release = () => claimedId && releaseClaimedRow(claimedId, NOT_SENT, inSameDatabase);
   try {
     // The close is answered first.
     await nextTurn();
-    const row = await inDatabase(() => (claimedId ? findClaimedRow(closureId, claimedId) : claimRow(closureId)));
+    const row = await inSameDatabase(() => (claimedId ? findClaimedRow(closureId, claimedId) : claimRow(closureId)));
     if (typeof row === 'string') {
       await release();
       return { ok: false, skipped: true, reason: row };

@@ -1,6 +1,7 @@
 /** Sends a report's text on WhatsApp and answers with what came of it. */
 import type { WhatsappMessageRow } from '../../../db/rows/outboxes.ts';
 import { waitForMessageAck } from '../../../links/whatsapp/follow-up.ts';
+import { findMessage } from '../../../links/whatsapp/messages.ts';
 import { sendMessage } from '../../../links/whatsapp/send.ts';
 import { refuse } from '../../../rules/refusal.ts';
 import { type ApiRequest, userIdOf } from '../../http/request.ts';
@@ -31,5 +32,8 @@ export async function deliverReport(req: ApiRequest, message: ReportMessage) {
   if (!sent) return { fallback: true, reason: 'not_connected', body };
   const { messageId } = sent;
   const deliveryStatus = await waitForMessageAck(messageId, ACK_TIMEOUT_MS, getHttpRequestSignal(req));
+  // The server's answer may have been a rejection.
+  const row = findMessage(messageId, 'outbound');
+  if (row?.status === 'failed' && row.error) refuse(400, row.error, { reason: 'send_failed' });
   return { success: true, deliveryStatus, messageId, body };
 }

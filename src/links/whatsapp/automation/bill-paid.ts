@@ -22,7 +22,7 @@ import { sendMessage } from '../send.ts';
 import type { WhatsAppSendResult } from '../send-request.ts';
 import { getAutomationConfig } from '../settings.ts';
 import { isMessagingOn, service } from '../state.ts';
-import { inDatabase, trackWhatsAppWork } from '../work.ts';
+import { bindToDatabase, trackWhatsAppWork } from '../work.ts';
 import {
   buildWhatsAppTemplateContext,
   customerOfBill,
@@ -77,13 +77,14 @@ export function triggerBillPaidAutomation(billId: number, { pointsEarned }: { po
 async function runRules(billId: number, pointsEarned: number | undefined): Promise<Outcome> {
   const outcome: Outcome = { triggered: [], results: {} };
   if (!isMessagingOn()) return outcome;
+  const inSameDatabase = bindToDatabase();
   try {
     await nextTurn();
-    const sale = await inDatabase(() => readSale(billId, pointsEarned));
+    const sale = await inSameDatabase(() => readSale(billId, pointsEarned));
     if (!sale) return outcome;
     for (const rule of RULES) {
       // Wrapped, or the database would count as in use for as long as the send takes.
-      const { attempt } = await inDatabase(() => ({ attempt: rule(sale) }));
+      const { attempt } = await inSameDatabase(() => ({ attempt: rule(sale) }));
       if (!attempt) continue;
       const { trigger, result } = await attempt;
       outcome.results[trigger] = result;

@@ -16,7 +16,14 @@ import { failure, refusal, STOP_REASONS } from '../send-request.ts';
 import { getAutomationConfig } from '../settings.ts';
 import { connectedSocket, isMessagingOn } from '../state.ts';
 import { randomBetween } from '../timing.ts';
-import { abortableDelay, inDatabase, isCancelled, trackWhatsAppWork, workSignal } from '../work.ts';
+import {
+  abortableDelay,
+  bindToDatabase,
+  type DatabaseStep,
+  isCancelled,
+  trackWhatsAppWork,
+  workSignal,
+} from '../work.ts';
 import { type BroadcastMessage, selectAudience } from './broadcast-audience.ts';
 
 const LAST_BROADCAST_SETTING_KEY = 'whatsapp_last_broadcast';
@@ -101,6 +108,7 @@ function broadcastsSentToday(): number {
 async function broadcast(queue: BroadcastMessage[], tag: string): Promise<void> {
   isBroadcasting = true;
   const signal = workSignal();
+  const inSameDatabase = bindToDatabase();
   const summary: BroadcastSummary = {
     startedAt: now(),
     finishedAt: null,
@@ -109,14 +117,14 @@ async function broadcast(queue: BroadcastMessage[], tag: string): Promise<void> 
     failed: 0,
     stopReason: null,
   };
-  await writeSummary(summary);
+  await writeSummary(summary, inSameDatabase);
   try {
-    summary.stopReason = await sendBroadcastQueue(queue, tag, summary, signal);
+    summary.stopReason = await sendBroadcastQueue(queue, tag, summary, signal, inSameDatabase);
   } catch (error) {
     summary.stopReason = isCancelled(signal) ? 'aborted' : 'error';
     if (!isCancelled(signal)) logFailure('error', 'broadcast_failed', error);
   }
-  await writeSummary({ ...summary, finishedAt: now() });
+  await writeSummary({ ...summary, finishedAt: now() }, inSameDatabase);
   const { queued, sent, failed, stopReason } = summary;
   logWhatsApp(stopReason ? 'warn' : 'info', 'broadcast_finished', { queued, sent, failed, stopReason });
   isBroadcasting = false;
@@ -128,13 +136,14 @@ async function sendBroadcastQueue(
   tag: string,
   summary: BroadcastSummary,
   signal: AbortSignal,
+  inSameDatabase: DatabaseStep,
 ) {
   for (const [index, message] of queue.entries()) {
     if (!isMessagingOn()) return 'feature_off';
     if (!connectedSocket()) return 'not_connected';
     if (index > 0) await abortableDelay(broadcastGapMs(), signal);
-    if ((await inDatabase(broadcastsSentToday)) >= BROADCAST_DAILY_CAP) return 'daily_cap';
-    if (await inDatabase(() => isBlocked(message.phoneE164))) continue;
+    if ((await inSameDatabase(broadcastsSentToday)) >= BROADCAST_DAILY_CAP) return 'daily_cap';
+    if (await inSameDatabase(() => isBlocked(message.phoneE164))) continue;
 
     const result = await sendMessage({ ...message, kind: 'auto_followup', userId: tag });
     summary[result.ok ? 'sent' : 'failed'] += 1;
@@ -147,8 +156,8 @@ function broadcastGapMs(): number {
   return skipsDelays() ? 0 : randomBetween(BROADCAST_GAP_MIN_MS, BROADCAST_GAP_MAX_MS);
 }
 
-function writeSummary(summary: BroadcastSummary): Promise<void> {
-  return inDatabase(() => upsertSetting(LAST_BROADCAST_SETTING_KEY, JSON.stringify(summary))).catch((error: unknown) =>
-    logFailure('error', 'broadcast_summary_write_failed', error),
+function writeSummary(summary: BroadcastSummary, inSameDatabase: DatabaseStep): Promise<void> {
+  return inSameDatabase(() => upsertSetting(LAST_BROADCAST_SETTING_KEY, JSON.stringify(summary))).catch(
+    (error: unknown) => logFailure('error', 'broadcast_summary_write_failed', error),
   );
 }

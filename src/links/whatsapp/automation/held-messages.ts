@@ -14,7 +14,7 @@ import { hasRuleMessageForBill } from '../messages.ts';
 import { sendMessage } from '../send.ts';
 import { STOP_REASONS, type WhatsAppSendResult } from '../send-request.ts';
 import { isWhatsAppTerminal } from '../state.ts';
-import { inDatabase } from '../work.ts';
+import { bindToDatabase, type DatabaseStep } from '../work.ts';
 
 const DEFERRED_SEND_MAX_AGE_MS = DAY_MS;
 const DEFERRED_SEND_BATCH = 25;
@@ -26,9 +26,10 @@ type StampMessage = Omit<WhatsappDeferredSendRow, 'id' | 'not_before' | 'created
 export async function sendOrDeferStampMessage(
   message: StampMessage & { rule_key: StampRule },
 ): Promise<WhatsAppSendResult & { deferredUntil?: string }> {
+  const inSameDatabase = bindToDatabase();
   const result = await sendStampMessage(message);
   if (result.ok || result.reason !== 'quiet_hours') return result;
-  return inDatabase(() => {
+  return inSameDatabase(() => {
     const deferredUntil = quietHoursEndAt();
     insertRow<WhatsappDeferredSendRow>('whatsapp_deferred_sends', {
       ...message,
@@ -45,21 +46,21 @@ export function hasDeferredSend(billIds: readonly number[], ruleKey: StampRule):
 }
 
 /** Gives the number of held messages that were handed to WhatsApp. */
-export async function sendDueDeferredMessages(time: number): Promise<number> {
+export async function sendDueDeferredMessages(time: number, inSameDatabase: DatabaseStep): Promise<number> {
   let sent = 0;
-  for (const row of await inDatabase(() => takeDueRows(time))) {
+  for (const row of await inSameDatabase(() => takeDueRows(time))) {
     if (isWhatsAppTerminal()) break;
-    const obsolete = await inDatabase(() => reasonToDrop(row));
+    const obsolete = await inSameDatabase(() => reasonToDrop(row));
     if (obsolete) {
-      await drop(row, 'info', obsolete);
+      await inSameDatabase(() => drop(row, 'info', obsolete));
       continue;
     }
     const result = await sendStampMessage(row);
     if (result.ok) {
       sent += 1;
-      await remove(row);
+      await inSameDatabase(() => remove(row));
     } else if (isOneOf(STOP_REASONS, result.reason)) break;
-    else if (result.reason !== 'rate_limited') await drop(row, 'warn', result.reason);
+    else if (result.reason !== 'rate_limited') await inSameDatabase(() => drop(row, 'warn', result.reason));
   }
   return sent;
 }
@@ -86,11 +87,11 @@ function sendStampMessage({ phone_e164, body, bill_id, customer_id, rule_key }: 
   return sendMessage({ phoneE164: phone_e164, body, ...about, kind: 'auto_followup', userId: creatorTag(rule_key) });
 }
 
-async function drop(row: WhatsappDeferredSendRow, level: 'info' | 'warn', reason: string): Promise<void> {
-  await remove(row);
+function drop(row: WhatsappDeferredSendRow, level: 'info' | 'warn', reason: string): void {
+  remove(row);
   logWhatsApp(level, 'deferred_send_dropped', { id: row.id, rule: row.rule_key, reason });
 }
 
-function remove({ id }: WhatsappDeferredSendRow): Promise<unknown> {
-  return inDatabase(() => sql('DELETE FROM whatsapp_deferred_sends WHERE id = ?').run(id));
+function remove({ id }: WhatsappDeferredSendRow): void {
+  sql('DELETE FROM whatsapp_deferred_sends WHERE id = ?').run(id);
 }

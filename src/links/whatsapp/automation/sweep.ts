@@ -9,7 +9,7 @@ import { sendMessage } from '../send.ts';
 import { STOP_REASONS, type WhatsAppSendResult } from '../send-request.ts';
 import { getAutomationConfig } from '../settings.ts';
 import { connectedSocket, isMessagingOn, isWhatsAppTerminal, service } from '../state.ts';
-import { inDatabase, trackWhatsAppWork } from '../work.ts';
+import { bindToDatabase, type DatabaseStep, trackWhatsAppWork } from '../work.ts';
 import {
   birthdayTargets,
   type Campaign,
@@ -45,12 +45,15 @@ async function sweep(time: number): Promise<SweepResult> {
   for (const [key, until] of service.sweepRecipientCooldownUntil) {
     if (until <= time) service.sweepRecipientCooldownUntil.delete(key);
   }
-  const config = await inDatabase(getAutomationConfig);
-  const run = async (trigger: Trigger, targetsOf: Campaign) =>
-    ruleOf(config, trigger).enabled ? sendToTargets(trigger, await inDatabase(() => targetsOf(config, time)), time) : 0;
+  const inSameDatabase = bindToDatabase();
+  const config = await inSameDatabase(getAutomationConfig);
+  const run = async (trigger: Trigger, targetsOf: Campaign) => {
+    if (!ruleOf(config, trigger).enabled) return 0;
+    return sendToTargets(trigger, await inSameDatabase(() => targetsOf(config, time)), time, inSameDatabase);
+  };
 
   try {
-    counts.deferredSent = await sendDueDeferredMessages(time);
+    counts.deferredSent = await sendDueDeferredMessages(time, inSameDatabase);
   } catch (error) {
     logFailure('error', 'deferred_send_failed', error);
   }
@@ -61,13 +64,18 @@ async function sweep(time: number): Promise<SweepResult> {
 }
 
 /** Gives the number of messages handed to WhatsApp. */
-async function sendToTargets(trigger: Trigger, targets: Target[], time: number): Promise<number> {
+async function sendToTargets(
+  trigger: Trigger,
+  targets: Target[],
+  time: number,
+  inSameDatabase: DatabaseStep,
+): Promise<number> {
   let dispatched = 0;
   let sent = 0;
   for (const target of targets) {
     if (isWhatsAppTerminal() || dispatched >= MAX_DISPATCHES_PER_STEP) break;
     if (service.sweepRecipientCooldownUntil.has(target.key)) continue;
-    const result = await sendToTarget(trigger, target);
+    const result = await sendToTarget(trigger, target, inSameDatabase);
     if (!result) continue;
     if (result.ok) sent += 1;
     if (result.ok || result.messageId) dispatched += 1;
@@ -77,12 +85,16 @@ async function sendToTargets(trigger: Trigger, targets: Target[], time: number):
   return sent;
 }
 
-async function sendToTarget(trigger: Trigger, target: Target): Promise<WhatsAppSendResult | undefined> {
+async function sendToTarget(
+  trigger: Trigger,
+  target: Target,
+  inSameDatabase: DatabaseStep,
+): Promise<WhatsAppSendResult | undefined> {
   const about = { billId: target.billId, customerId: target.customer.id };
   let offer: Offer | undefined;
   let result: WhatsAppSendResult | undefined;
   try {
-    const message = await inDatabase(() => {
+    const message = await inSameDatabase(() => {
       const phoneE164 = phoneOf(target.customer);
       if (!phoneE164 || isBlocked(phoneE164)) return undefined;
       offer = target.offer();
@@ -92,6 +104,6 @@ async function sendToTarget(trigger: Trigger, target: Target): Promise<WhatsAppS
       result = await sendMessage({ ...message, ...about, kind: 'auto_followup', userId: creatorTag(trigger) });
     return result;
   } finally {
-    if (!result?.ok) await inDatabase(() => offer?.withdraw?.());
+    if (!result?.ok) await inSameDatabase(() => offer?.withdraw?.());
   }
 }
