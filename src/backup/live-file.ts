@@ -1,9 +1,11 @@
-import { closeDatabase, currentConnection } from '../db/connection.ts';
-import { initDatabase, type OpenOptions } from '../db/open.ts';
+import { currentConnection } from '../db/connection.ts';
 import { getDbPath } from '../db/paths.ts';
-import { removeReplacementArtifactsDurably } from '../db/replacement/cleanup.ts';
-import { companionsOf, type InstallWording, installSnapshot, isLiveDatabaseTarget } from '../db/replacement/files.ts';
-import { beginDatabaseReplacementJournal, type ReplacementJournalHandle } from '../db/replacement/journal.ts';
+import { companionsOf, type InstallWording, isLiveDatabaseTarget } from '../db/replacement/files.ts';
+import {
+  beginDatabaseReplacementJournal,
+  putSnapshotBack,
+  type ReplacementJournalHandle,
+} from '../db/replacement/journal.ts';
 import { reasonOf } from './failures.ts';
 
 interface RollbackWording extends InstallWording {
@@ -23,27 +25,10 @@ export function beginRestoreJournal(baselineViolations?: Iterable<string>): Repl
   return beginDatabaseReplacementJournal(getDbPath(), 'restore', baselineViolations);
 }
 
-/** Opens whatever the live file now holds, also during a shutdown. A half-opened connection is not left behind. */
-export function reopenDatabase(options?: OpenOptions): void {
-  try {
-    initDatabase(false, true, options);
-  } catch (error) {
-    closeDatabase();
-    throw error;
-  }
-}
-
-/**
- * Undoes a replacement that was not committed, and gives the error to report: the failure itself, unless undoing it
- * failed too. The snapshot is not tested first, because a damaged database is still the shop's. When it cannot be
- * reopened the connection stays closed: the next start would discard any sale taken meanwhile.
- */
+/** Undoes a replacement that was not committed, and gives the error to report: the failure, unless undoing it failed too. */
 export function rollBack(journal: ReplacementJournalHandle, failure: unknown, wording: RollbackWording): unknown {
   try {
-    closeDatabase();
-    installSnapshot(journal.recoveryPath, journal.dbPath, wording);
-    reopenDatabase();
-    removeReplacementArtifactsDurably(journal.journalPath);
+    putSnapshotBack(journal, wording);
     return failure;
   } catch (cause) {
     return new Error(wording.bothFailed(reasonOf(failure), reasonOf(cause)), { cause });

@@ -1,9 +1,10 @@
 import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { wireDrive } from '../../src/app/wiring/drive.ts';
 import { replacementBoundary } from '../../src/backup/boundary/boundary.ts';
 import { createBackup } from '../../src/backup/files/create.ts';
+import { beginRestoreJournal } from '../../src/backup/live-file.ts';
 import { changeCurrency, initializeDatabase } from '../../src/backup/reset/commands.ts';
 import { restoreSelectedFile } from '../../src/backup/restore/commands.ts';
 import { restoreBackup } from '../../src/backup/restore/restore.ts';
@@ -16,20 +17,22 @@ import { dialog, leftovers, pick, tamper } from '../support/backup.ts';
 import { addRow, openNewDatabase, useDataFolder } from '../support/data-folder.ts';
 import { column } from '../support/rows.ts';
 
-/** Told of each change to the file system before it is made. */
-const disk = vi.hoisted(() => ({ beforeChange: undefined as (() => void) | undefined }));
+/** Told of each change to the file system before it is made, and whether it needs free space. */
+const disk = vi.hoisted(() => ({ beforeChange: undefined as ((needsSpace: boolean) => void) | undefined }));
 
 vi.mock('node:fs', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs')>();
   const watched =
     <Call extends unknown[]>(change: (...call: Call) => void, changesAnything = (..._call: Call) => true) =>
     (...call: Call) => {
-      if (changesAnything(...call)) disk.beforeChange?.();
+      if (changesAnything(...call))
+        disk.beforeChange?.([fs.copyFileSync, fs.writeFileSync].some((each: unknown) => each === change));
       change(...call);
     };
   return {
     ...fs,
     copyFileSync: watched(fs.copyFileSync),
+    linkSync: watched(fs.linkSync),
     renameSync: watched(fs.renameSync),
     writeFileSync: watched(fs.writeFileSync),
     rmSync: watched(fs.rmSync, (path) => fs.existsSync(path)),
@@ -97,9 +100,9 @@ async function openShop({ isOlder = false }): Promise<void> {
 
 describe.each(REPLACEMENTS)('a $name', ({ run, newShop, isOlder }) => {
   /** Whether the replacement reported success. */
-  async function runWatched(beforeChange: (step: number) => void): Promise<boolean> {
+  async function runWatched(beforeChange: (step: number, needsSpace: boolean) => void): Promise<boolean> {
     let step = 0;
-    disk.beforeChange = () => beforeChange(step++);
+    disk.beforeChange = (needsSpace) => beforeChange(step++, needsSpace);
     const [outcome] = await Promise.allSettled([run()]);
     disk.beforeChange = undefined;
     replacementBoundary.cancelRecoveryRetry();
@@ -120,25 +123,45 @@ describe.each(REPLACEMENTS)('a $name', ({ run, newShop, isOlder }) => {
   });
 
   it.each([
-    ['once', (step: number, from: number) => step === from],
-    ['from then on', (step: number, from: number) => step >= from],
-  ])('tells the truth about its outcome when the disk fails at any step, %s', async (_how, fails) => {
+    { how: 'fails once', fails: (step: number, from: number) => step === from },
+    { how: 'fails from then on', fails: (step: number, from: number) => step >= from },
+    { how: 'is full from then on', fails: (step: number, from: number) => step >= from, isOnlyFull: true },
+  ])('tells the truth and loses no later sale when, at any step, the disk $how', async ({ fails, isOnlyFull }) => {
     await openShop({ isOlder });
     const rewind = freezeFolder();
-    for (let from = 0, hasFailed = true; hasFailed; from++) {
+    for (let from = 0, isReached = true; isReached; from++) {
       rewind();
       initDatabase();
-      hasFailed = false;
-      const succeeded = await runWatched((step) => {
+      isReached = false;
+      const succeeded = await runWatched((step, needsSpace) => {
         if (!fails(step, from)) return;
-        hasFailed = true;
-        throw new Error('ENOSPC: no space left on device');
+        isReached = true;
+        if (needsSpace || !isOnlyFull) throw new Error('ENOSPC: no space left on device');
       });
       const expected = succeeded ? newShop : OLD_SHOP;
-      if (isDatabaseOpen()) expect(prices(), `step ${from}`).toEqual(expected);
+      if (isOnlyFull) expect(isDatabaseOpen(), `step ${from}`).toBe(true);
+      const sales = isDatabaseOpen() ? ['SOLD-1'] : [];
+      if (isDatabaseOpen()) {
+        expect(prices(), `step ${from}`).toEqual(expected);
+        addRow('orders', { order_number: 'SOLD-1' });
+      }
       expect(nextStart(), `step ${from}`).toEqual(expected);
+      expect(column('SELECT order_number FROM orders'), `step ${from}`).toEqual(sales);
     }
   });
+});
+
+it('puts the snapshot back at the next start while the disk is still full', async () => {
+  await openShop({});
+  beginRestoreJournal();
+  sql('UPDATE products SET price = 9').run();
+  disk.beforeChange = (needsSpace) => {
+    if (needsSpace) throw new Error('ENOSPC: no space left on device');
+  };
+  onTestFinished(() => {
+    disk.beforeChange = undefined;
+  });
+  expect(nextStart()).toEqual(OLD_SHOP);
 });
 
 it('keeps what is written after a refused data-only restore whose clean-up needed a new connection', async () => {

@@ -4,6 +4,7 @@ import { getLastLocalBackupAt } from '../../src/backup/local/folder.ts';
 import { resetDatabaseForCurrencyChange } from '../../src/backup/reset/currency.ts';
 import { getDatabase } from '../../src/db/connection.ts';
 import { getSettingValue, upsertSettings } from '../../src/db/settings/settings-store.ts';
+import { startCloudLink } from '../../src/links/cloud/service.ts';
 import { getPendingCurrencyReset } from '../../src/shop/setup/currency-reset-marker.ts';
 import { backupFolder, leftovers, useBackupShop, WITH_PIN } from '../support/backup.ts';
 import { createMenu } from '../support/menu.ts';
@@ -39,6 +40,20 @@ it('wipes all but the owner’s two refusals, and ends every session', async () 
   expect([getLastLocalBackupAt(), leftovers()]).toEqual([null, []]);
   expect((await shop.owner.get('/api/db/tables')).status).toBe(401);
   await shop.anonymous.post('/api/auth/setup/initialize', setupRequest()).ok();
+});
+
+it.each([
+  ['wipe', () => wipe('INITIALIZE')],
+  ['change of currency', () => changeCurrency()],
+])('leaves telemetry and the cloud off after a %s, and the next start keeps the new choice', async (_name, reset) => {
+  await reset().ok();
+  const flags = ['sync', 'orders', 'reports', 'command_polling'].map((name) => `cloud_${name}_enabled`);
+  const consents = ['telemetry_enabled', 'anonymous_data_consent', 'diagnostics_consent'];
+  expect([...flags, ...consents].map((key) => getSettingValue(key)).join()).toBe('0,0,0,0,false,false,false');
+
+  await shop.anonymous.post('/api/auth/setup/initialize', setupRequest({ product_analytics_level: 'full' })).ok();
+  startCloudLink();
+  expect(getSettingValue('telemetry_enabled')).toBe('true');
 });
 
 it('keeps the menu through a change of currency, without amounts, stock, suppliers or dangling links', async () => {

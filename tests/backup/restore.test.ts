@@ -8,9 +8,22 @@ import { LATEST_SCHEMA_VERSION as LATEST } from '../../src/db/migrations/registr
 import { getBackupDir } from '../../src/db/paths.ts';
 import { getSettingValue, upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
+import { now } from '../../src/db/timestamps.ts';
 import { hashCredential } from '../../src/shop/identity/accounts.ts';
 import { databaseAt } from '../db/schema-history.ts';
-import { backUp, backupFolder, dialog, leftovers, pick, restore, tamper, useBackupShop } from '../support/backup.ts';
+import {
+  backUp,
+  backupFolder,
+  dialog,
+  leftovers,
+  pick,
+  restore,
+  tamper,
+  useBackupShop,
+  WITH_PIN,
+} from '../support/backup.ts';
+import { clock } from '../support/clock.ts';
+import { addRow } from '../support/data-folder.ts';
 import { addProduct } from '../support/menu.ts';
 import { column, rows } from '../support/rows.ts';
 import { emailOf, MASTER_PIN, PASSWORD } from '../support/shop.ts';
@@ -74,6 +87,23 @@ describe.each([
     ]);
     expect((await leaver.get('/api/auth/me')).status).toBe(401);
     await shop.owner.get('/api/auth/me').ok();
+  });
+
+  it('after a wipe keeps the backup’s accounts and their stations, but not their tokens', async () => {
+    const [chef, dismissed] = [await shop.as('chef'), await shop.as('cashier')];
+    sql('UPDATE users SET is_active = 0 WHERE id = ?').run(dismissed.id);
+    addRow('kitchen_stations', { id: 'bar', name: 'Bar' });
+    addRow('station_users', { user_id: chef.id, station_id: 'bar' });
+    const wipe = { ...WITH_PIN, confirmation_phrase: 'INITIALIZE' };
+    const { backupPath } = await shop.owner.post('/api/db-tools/initialize', wipe).ok();
+    tamper(backupPath, makeOlder);
+    clock.advance({ minutes: 1 });
+
+    const answer = await restoreWithMasterPin({ pin: MASTER_PIN, backupPath, confirmDataOnly: () => true });
+    expect(answer).toMatchObject({ success: true, mode });
+    expect([await signIn('owner'), await signIn('chef'), await signIn('cashier')]).toEqual([200, 200, 401]);
+    expect(column('SELECT DISTINCT tokens_valid_after FROM users')).toEqual([now()]);
+    expect(column('SELECT user_id FROM station_users')).toEqual([chef.id]);
   });
 
   it('keeps what belongs to the installation, and drops the Drive binding', async () => {

@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { createBackup } from '../../src/backup/files/create.ts';
 import { isDatabaseMaintenanceActive, withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { getSettingValue } from '../../src/db/settings/settings-store.ts';
 import { sqlValue } from '../../src/db/sql.ts';
@@ -11,6 +12,7 @@ import { shutdownCloudLink, startCloudLink } from '../../src/links/cloud/service
 import { getCloudStatus } from '../../src/links/cloud/status.ts';
 import { sha256Hex } from '../../src/platform/digest.ts';
 import { until } from '../support/clock.ts';
+import { wipeDatabase } from '../support/replacements.ts';
 import { emailOf, MASTER_PIN, useShop } from '../support/shop.ts';
 import { API_KEY, startAdminService } from './admin-service.ts';
 
@@ -60,6 +62,25 @@ it('registers after failures with a doubling wait, and asks once for the welcome
     { product_updates: false, marketing: false, source: 'signup' },
   ]);
   expect(allSettings()).not.toContain(API_KEY);
+});
+
+it.each([
+  ['keeps', 'a backup', () => createBackup(), ['registered', 'pos-1']],
+  ['drops', 'a wipe', wipeDatabase, ['unregistered', null]],
+])('%s a registration that is answered while %s waits for it', async (_verb, _name, maintain, stored) => {
+  let maintenance: Promise<unknown> | undefined;
+  const admin = await startAdminService({
+    async [REGISTER]() {
+      maintenance = maintain();
+      await until(isDatabaseMaintenanceActive);
+      return [200, { api_key: API_KEY, pos_id: 'pos-1' }];
+    },
+  });
+  await admin.switchOn({ cloud_registration_status: 'unregistered', cloud_sync_enabled: '1' });
+  refreshRegistrationProfile();
+  await waitForBackgroundWork();
+  await maintenance;
+  expect([getSettingValue('cloud_registration_status'), getSettingValue('cloud_pos_id')]).toEqual(stored);
 });
 
 it('shows only the public fields of the account, and says why a mail was refused', async () => {

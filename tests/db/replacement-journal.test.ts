@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import {
   copyFileSync,
   existsSync,
@@ -33,6 +33,7 @@ import {
 import { retainRestoreSafetyCopy } from '../../src/db/replacement/safety-copy.ts';
 import { getSettingValue, upsertSetting } from '../../src/db/settings/settings-store.ts';
 import { host } from '../../src/platform/host.ts';
+import { damageLiveDatabase } from '../support/backup.ts';
 import { clock } from '../support/clock.ts';
 import { addRow, openNewDatabase, useDataFolder } from '../support/data-folder.ts';
 
@@ -41,7 +42,7 @@ const disk = vi.hoisted(() => ({ operations: 0, fails: (_operation: number): boo
 
 vi.mock('node:fs', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs')>();
-  const names = ['copyFileSync', 'fsyncSync', 'renameSync', 'rmSync', 'writeFileSync'] as const;
+  const names = ['copyFileSync', 'fsyncSync', 'linkSync', 'renameSync', 'rmSync', 'writeFileSync'] as const;
   const failing = names.map((name) => [
     name,
     (...args: unknown[]) => {
@@ -197,6 +198,19 @@ describe('start-up recovery', () => {
     expect(shopAfterRestart()).toBe('old');
   });
 
+  it('does not let the rollback journal of a half-made database empty the one that comes back', () => {
+    replace();
+    closeDatabase();
+    rmSync(getDbPath());
+    // Killed in the first write to a new file, as in a wipe. The tiny cache makes SQLite write before the commit.
+    const write = `new (require('better-sqlite3'))(process.argv[1])
+      .exec('PRAGMA cache_size = 1; BEGIN; CREATE TABLE t AS SELECT zeroblob(100000)');
+      process.kill(process.pid, 'SIGKILL')`;
+    spawnSync(process.execPath, ['-e', write, getDbPath()]);
+    expect(existsSync(`${getDbPath()}-journal`)).toBe(true);
+    expect(shopAfterRestart()).toBe('old');
+  });
+
   it('removes a link that poses as the newest journal', () => {
     makeOlder(replace().journalPath);
     symlinkSync('/nowhere', join(getBackupDir(), 'mirel-restore-recovery-link.json'));
@@ -204,16 +218,27 @@ describe('start-up recovery', () => {
     expect(leftovers()).toEqual([]);
   });
 
-  it('does not hold against a snapshot the dangling references that it had before', () => {
+  it('does not hold against a committed database the dangling references that it had before', () => {
     addDanglingBill();
     const baseline = getForeignKeyViolationKeys(getDatabase());
     expect([...baseline]).toEqual([
       expect.stringMatching(/^\["bills",\{"primary":\[7\],"foreign":\[99\]\},"orders",\d\]$/),
     ]);
-    const journal = replace(new Set());
-    expect(shopAfterRestart).toThrow('recovery snapshot could not be validated');
-    rewrite(journal, { baselineForeignKeyViolations: [...baseline] });
+    commitDatabaseReplacementJournal(replace(baseline), baseline);
+    expect(shopAfterRestart()).toBe('new');
+
+    getDatabase().pragma('foreign_keys = OFF');
+    addRow('bills', { id: 8, bill_number: 'C', order_id: 98 });
     expect(shopAfterRestart()).toBe('old');
+  });
+
+  it.each([
+    ['prepared', replace, 'old'],
+    ['committed', replaceAndCommit, 'new'],
+  ])('starts after a %s replacement although neither file is healthy', (_phase, interrupt, shop) => {
+    damageLiveDatabase('orders');
+    interrupt();
+    expect(shopAfterRestart()).toBe(shop);
   });
 
   it.each<[string, (journal: ReplacementJournalHandle) => void]>([
@@ -265,6 +290,23 @@ describe('a database file', () => {
     symlinkSync(host().dataDir, path('folder'));
     const candidates = ['hard.db', 'folder/mirel.db', 'backups/mirel.db'].map(path);
     expect(candidates.map((candidate) => isLiveDatabaseTarget(candidate, getDbPath()))).toEqual([true, true, false]);
+  });
+
+  it('that a restore replaced is kept without room for a copy, and never changes with the live one', () => {
+    const { recoveryPath } = replaceAndCommit();
+    // The first operation flushes the stamp, and the second is the copy.
+    Object.assign(disk, { operations: 0, fails: (operation: number) => operation === 1 });
+    const copy = retainRestoreSafetyCopy(recoveryPath, 145) ?? '';
+    disk.fails = () => false;
+    expect(statSync(copy).nlink).toBe(2);
+    const kept = readFileSync(copy);
+
+    closeDatabase();
+    rmSync(getDbPath());
+    expect(shopAfterRestart()).toBe('old');
+    upsertSetting('shop', 'later');
+    closeDatabase();
+    expect(readFileSync(copy).equals(kept)).toBe(true);
   });
 
   it('that a restore replaced is kept as a stamped backup, three at most', () => {

@@ -1,9 +1,11 @@
-import { readdirSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach } from 'vitest';
 import { pickRestoreFile } from '../../src/backup/restore/file-selection.ts';
-import { getBackupDir } from '../../src/db/paths.ts';
+import { closeDatabase } from '../../src/db/connection.ts';
+import { initDatabase } from '../../src/db/open.ts';
+import { getBackupDir, getDbPath } from '../../src/db/paths.ts';
 import { registerOrderSearchFunctions } from '../../src/db/search-functions.ts';
 import { host } from '../../src/platform/host.ts';
 import type { Reply } from './client.ts';
@@ -45,6 +47,29 @@ export function tamper(path: string, script: string): void {
   db.pragma('foreign_keys = OFF');
   db.exec(script);
   db.close();
+}
+
+/** Zeroes the first page of each of these tables or indexes, in a file that is not open. */
+export function damage(path: string, ...names: string[]): void {
+  zeroPages(path, names);
+}
+
+/** With `lastBytes`, only the end of each page, which is where its first rows lie. */
+export function zeroPages(path: string, names: string[], lastBytes?: number): void {
+  const db = new Database(path);
+  const size = Number(db.pragma('page_size', { simple: true }));
+  const rootPage = db.prepare('SELECT rootpage FROM sqlite_master WHERE name = ?').pluck();
+  const pages = names.map((name) => Number(rootPage.get(name)));
+  db.close();
+  const bytes = readFileSync(path);
+  for (const page of pages) bytes.fill(0, page * size - (lastBytes ?? size), page * size);
+  writeFileSync(path, bytes);
+}
+
+export function damageLiveDatabase(...names: string[]): void {
+  closeDatabase();
+  damage(getDbPath(), ...names);
+  initDatabase();
 }
 
 export function backupFolder(): string[] {

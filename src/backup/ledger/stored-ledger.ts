@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { readIfPossible } from '../../db/replacement/unreadable.ts';
 import { sql } from '../../db/sql.ts';
 import { getColumns, hasTable } from '../../db/tables.ts';
 import type { Fields } from '../../rules/fields.ts';
@@ -37,7 +38,10 @@ export function validateInventoryLedgerDatabase(db: Database): string | null {
 
 /** What a replacement is held against. One that brings no ledger leaves the live one alone, and so cannot erase it. */
 export function readStockToReplace(db: Database, replacesLedger: boolean): StockRows {
-  return { products: readProductStock(db), movements: replacesLedger ? getInventoryMovementRows(db) : [] };
+  const movements = replacesLedger ? readIfPossible(db, LEDGER_TABLE, () => getInventoryMovementRows(db)) : [];
+  // Quantities whose history is lost are nothing to hold a replacement against.
+  const products = movements && readIfPossible(db, 'products', () => readProductStock(db));
+  return { products: products ?? [], movements: movements ?? [] };
 }
 
 function getInventoryMovementRows(db: Database): Fields[] {

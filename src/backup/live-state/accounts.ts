@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
-import { type KitchenStationSecurityState, rowsIfReadable } from '../../db/replacement/security-state.ts';
+import type { KitchenStationSecurityState } from '../../db/replacement/security-state.ts';
+import { rowsIfReadable } from '../../db/replacement/unreadable.ts';
 import type { RevokedTokenRow, UserRow } from '../../db/rows/staff.ts';
 import { sql, sqlValue } from '../../db/sql.ts';
 import { now, parseDbTimestamp } from '../../db/timestamps.ts';
@@ -33,7 +34,7 @@ const INSERT_ACCOUNT = `INSERT INTO users (id, ${SECURITY_COLUMNS.join(', ')}, c
 
 /** Reads every column, so that a table which has lost one still gives its accounts. */
 export function captureUserSecurityState(db: Database): UserSecurityState[] {
-  return rowsIfReadable<UserSecurityState>(db, 'SELECT * FROM users').map((user) => ({
+  return rowsIfReadable<UserSecurityState>(db, 'users', 'SELECT * FROM users').map((user) => ({
     ...user,
     login_pin_hash: user.login_pin_hash ?? null,
     station_assignments_configured: user.station_assignments_configured ?? 0,
@@ -43,13 +44,21 @@ export function captureUserSecurityState(db: Database): UserSecurityState[] {
 export function captureUserStationSecurityState(db: Database): UserStationState[] {
   return rowsIfReadable(
     db,
+    'station_users',
     `SELECT assignment.user_id, assignment.station_id, station.is_active, station.category_ids
      FROM station_users assignment JOIN kitchen_stations station ON station.id = assignment.station_id`,
   );
 }
 
-/** The live accounts come out as they went in; any other account stays on record, but is shut. */
+/**
+ * The live accounts come out as they went in; any other account stays on record, but is shut. With no live account, after
+ * a wipe or through damage, that would lock everyone out: the accounts then stay as they are, and lose only their tokens.
+ */
 export function mergeUserSecurityState(db: Database, accounts: readonly UserSecurityState[]): void {
+  if (accounts.length === 0) {
+    sql('UPDATE users SET tokens_valid_after = ?', db).run(now());
+    return;
+  }
   const replacedEpoch = sqlValue<string | null>('SELECT tokens_valid_after FROM users WHERE id = ?', db);
   for (const account of accounts) {
     // An address is unique, and may have been another account's when the copy was made.
@@ -84,6 +93,9 @@ export function mergeUserStationSecurityState(
       db,
     ).run({ ...station, now: now() });
   }
+
+  // With no live account, the accounts of the replaced data have stayed, and keep their stations.
+  if (userIds.length === 0) return;
 
   const kept = assignments.filter(({ user_id }) => userIds.includes(user_id));
   const altered = kept.filter(({ station_id, is_active, category_ids }) => {

@@ -30,7 +30,8 @@ export interface LiveState {
   readonly assignments: readonly UserStationState[];
   readonly stations: readonly KitchenStationSecurityState[];
   readonly kdsEnabled: CarriedSettings;
-  readonly protectedSettings: CarriedSettings;
+  /** Undefined when they could not be read. */
+  readonly protectedSettings: CarriedSettings | undefined;
   /** Only for a replacement that overwrites those tables. */
   readonly outboxes?: RestoreOutboxState;
 }

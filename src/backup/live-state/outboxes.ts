@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { rowsIfReadable } from '../../db/replacement/unreadable.ts';
 import { sql } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import type { Fields } from '../../rules/fields.ts';
@@ -12,7 +13,8 @@ const MAX_LOCAL_DIAGNOSTICS = 200;
 const OUTBOXES = ['cloud_sync_outbox', 'support_ticket_outbox', 'store_diagnostics_outbox'];
 
 export function captureRestoreOutboxState(db: Database): RestoreOutboxState {
-  const read = (table: string, selection: string) => sql<Fields>(`SELECT * FROM ${table} ${selection}`, db).all();
+  const read = (table: string, selection: string) =>
+    rowsIfReadable<Fields>(db, table, `SELECT * FROM ${table} ${selection}`);
   const undelivered = (outbox: string) => read(outbox, "WHERE status IN ('pending', 'failed', 'sending')").map(toRetry);
   const diagnostics = read('local_diagnostics', 'ORDER BY id').slice(-MAX_LOCAL_DIAGNOSTICS);
   return new Map([

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { bumpSettingsRevision } from '../../db/connection.ts';
+import { readIfPossible } from '../../db/replacement/unreadable.ts';
 import { ensureCloudIdentity } from '../../db/settings/installation-identity.ts';
 import { getSettingValue, upsertSetting } from '../../db/settings/settings-store.ts';
 import { JSON_LIST, sql, sqlValue } from '../../db/sql.ts';
@@ -12,8 +13,11 @@ export type CarriedSettings = ReadonlyMap<string, string | null>;
 
 const IS_PROTECTED = `key IN ${JSON_LIST} OR key GLOB 'cloud_*'`;
 
+/** Losing one of these would undo an owner's "no". When the live rows cannot be read, the backup's are kept. */
+const OPT_OUT_KEYS = ['offline_mode', 'local_backup_enabled', 'support_remote_access'];
+
 export function captureSettings(db: Database, keys: readonly string[]): CarriedSettings {
-  return readSettings(db, `key IN ${JSON_LIST}`, keys);
+  return readSettings(db, `key IN ${JSON_LIST}`, keys) ?? new Map();
 }
 
 export function writeSettings(settings: CarriedSettings): void {
@@ -26,8 +30,9 @@ export function captureKdsEnabledSetting(db: Database): CarriedSettings {
 }
 
 /** What belongs to this installation rather than to the shop's data: its secrets, identity and privacy choices. */
-export function captureRestoreProtectedSettings(db: Database): CarriedSettings {
+export function captureRestoreProtectedSettings(db: Database): CarriedSettings | undefined {
   const settings = readSettings(db, IS_PROTECTED, RESTORE_PROTECTED_SETTING_KEYS);
+  if (!settings) return undefined;
   settings.delete('mobile_pairing_code');
   settings.delete('mobile_pairing_code_expires_at');
   // The hash is derived from the secret, and is worthless beside a new one.
@@ -36,7 +41,8 @@ export function captureRestoreProtectedSettings(db: Database): CarriedSettings {
 }
 
 /** Follows the merge of the accounts, among which it looks for the registered owner. */
-export function mergeRestoreProtectedSettings(db: Database, settings: CarriedSettings): void {
+export function mergeRestoreProtectedSettings(db: Database, captured: CarriedSettings | undefined): void {
+  const settings = captured ?? captureSettings(db, OPT_OUT_KEYS);
   sql(`DELETE FROM settings WHERE ${IS_PROTECTED}`, db).run(JSON.stringify(RESTORE_PROTECTED_SETTING_KEYS));
   writeSettings(settings);
   ignoringFailure(() => resyncOwnerEmail(db));
@@ -55,7 +61,14 @@ function resyncOwnerEmail(db: Database): void {
   if (oldest && !owners.includes(normalizeEmail(getSettingValue('email', db)))) upsertSetting('email', oldest);
 }
 
-function readSettings(db: Database, condition: string, keys: readonly string[]): Map<string, string | null> {
-  const rows = sql<{ key: string; value: string | null }>(`SELECT key, value FROM settings WHERE ${condition}`, db);
-  return new Map(rows.all(JSON.stringify(keys)).map(({ key, value }) => [key, value]));
+function readSettings(
+  db: Database,
+  condition: string,
+  keys: readonly string[],
+): Map<string, string | null> | undefined {
+  const query = `SELECT key, value FROM settings WHERE ${condition}`;
+  const rows = readIfPossible(db, 'settings', () =>
+    sql<{ key: string; value: string | null }>(query, db).all(JSON.stringify(keys)),
+  );
+  return rows && new Map(rows.map(({ key, value }) => [key, value]));
 }

@@ -3,11 +3,17 @@ import type { Database } from 'better-sqlite3';
 import { closeDatabase, currentConnection, getDatabase, withTxn } from '../../db/connection.ts';
 import { throwIfDatabaseMaintenanceAborted, withDatabaseMaintenanceLock } from '../../db/maintenance/admission.ts';
 import { requireDatabaseFilesRemoved } from '../../db/replacement/files.ts';
-import { getForeignKeyViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
-import { beginDatabaseReplacementJournal, commitDatabaseReplacementJournal } from '../../db/replacement/journal.ts';
+import { getReadableViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
+import {
+  beginDatabaseReplacementJournal,
+  commitDatabaseReplacementJournal,
+  reopenDatabase,
+} from '../../db/replacement/journal.ts';
+import { SWITCHED_OFF } from '../../db/settings/cloud-defaults.ts';
+import { upsertSettings } from '../../db/settings/settings-store.ts';
 import { log } from '../../platform/log.ts';
 import { createBackupUnlocked } from '../files/create.ts';
-import { reopenDatabase, rollBack } from '../live-file.ts';
+import { rollBack } from '../live-file.ts';
 import { captureSettings, writeSettings } from '../live-state/settings.ts';
 import { LOCAL_BACKUP_SETTING_KEY } from '../local/service.ts';
 
@@ -39,7 +45,7 @@ export async function resetDatabaseWithBackupUnlocked(
 ): Promise<ResetResult> {
   const { path: backupPath } = await createBackupUnlocked(undefined, signal);
   throwIfDatabaseMaintenanceAborted(signal);
-  const baseline = getForeignKeyViolationKeys(getDatabase());
+  const baseline = getReadableViolationKeys(getDatabase());
   const carried = captureSettings(getDatabase(), CARRIED_OVER);
   const journal = beginDatabaseReplacementJournal(backupPath, 'reset', baseline);
 
@@ -49,6 +55,8 @@ export async function resetDatabaseWithBackupUnlocked(
     requireDatabaseFilesRemoved(journal.dbPath);
     await giveWay(signal);
     reopenDatabase();
+    // The migrations leave telemetry and the cloud on. Nothing may run before they are off, as on a first start.
+    upsertSettings(SWITCHED_OFF);
     await giveWay(signal);
     withTxn(() => {
       writeSettings(carried);

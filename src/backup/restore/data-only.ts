@@ -1,20 +1,21 @@
 import type { Database } from 'better-sqlite3';
-import { closeDatabase, currentConnection, getDatabase, isDatabaseOpen } from '../../db/connection.ts';
+import { announceReplacement, currentConnection, getDatabase, isDatabaseOpen } from '../../db/connection.ts';
 import { throwIfDatabaseMaintenanceAborted } from '../../db/maintenance/admission.ts';
-import { readDatabaseFile } from '../../db/replacement/file-health.ts';
-import { getForeignKeyViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
+import { passesIntegrityCheck, readDatabaseFile } from '../../db/replacement/file-health.ts';
+import { getReadableViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
 import {
   abortDatabaseReplacementJournal,
   commitDatabaseReplacementJournal,
   type ReplacementJournalHandle,
   recoverDatabaseReplacementJournal,
+  reopenDatabase,
 } from '../../db/replacement/journal.ts';
 import { retainRestoreSafetyCopy } from '../../db/replacement/safety-copy.ts';
 import { clearGoogleDriveRestoreBinding } from '../../db/settings/settings-store.ts';
-import { sqlValue } from '../../db/sql.ts';
-import { getColumns, getTables, isSafeIdentifier, quoteIdentifier } from '../../db/tables.ts';
+import { getColumns, getTables } from '../../db/tables.ts';
 import { retireTempIndexes } from '../../db/temp-index.ts';
 import { log } from '../../platform/log.ts';
+import { errorCode } from '../../rules/errors.ts';
 import { rebuildSearchIndex, rebuildSequences } from '../derived-data.ts';
 import { ignoringFailure, reasonOf } from '../failures.ts';
 import { type Baseline, countNewViolations, enforceForeignKeys, enforcesForeignKeys } from '../foreign-keys.ts';
@@ -25,15 +26,12 @@ import {
   readStockToReplace,
   validateInventoryLedgerDatabase,
 } from '../ledger/stored-ledger.ts';
-import { beginRestoreJournal, isLiveDatabaseOrCompanion, reopenDatabase } from '../live-file.ts';
+import { beginRestoreJournal, isLiveDatabaseOrCompanion } from '../live-file.ts';
 import { type LiveState, mergeLiveState } from '../live-state/live-state.ts';
-import { columnList } from '../rows.ts';
+import { attachSource, commonTables, copyFromSource, detachSource, type Tables } from './common-tables.ts';
+import { directRestore } from './direct.ts';
+import { buildRestoredFile, type RebuiltFile } from './rebuilt-file.ts';
 import { notRestored, type RestoreAttempt, type RestoreResult, restored } from './result.ts';
-
-const SOURCE = '_restore_src';
-
-/** The columns of each table, in the backup's order. */
-type Tables = ReadonlyMap<string, readonly string[]>;
 
 interface Copy {
   readonly stagedPath: string;
@@ -43,7 +41,10 @@ interface Copy {
   readonly signal?: AbortSignal;
 }
 
-/** Restores a backup of another schema version into the live file: the tables and columns that both have, and no others. */
+/**
+ * Restores a backup of another schema version: the tables and columns that both have, and no others. They are copied
+ * into the live file or, when that is damaged, into a new one that takes its place.
+ */
 export function dataOnlyRestore(
   stagedPath: string,
   attempt: RestoreAttempt,
@@ -55,11 +56,33 @@ export function dataOnlyRestore(
     return notRestored(attempt, 'Data-only restore source cannot be the live database or its SQLite sidecars');
   }
   const db = getDatabase();
-  const { objection, backupTables } = readDatabaseFile(stagedPath, (backup) => inspectBackup(backup, db));
-  if (objection) return notRestored(attempt, objection);
+  let backupTables: Tables;
+  let rebuilt: RebuiltFile | undefined;
+  try {
+    const backup = readDatabaseFile(stagedPath, (file) => inspectBackup(file, db));
+    if (backup.objection) return notRestored(attempt, backup.objection);
+    backupTables = backup.backupTables;
+    if (!passesIntegrityCheck(db)) rebuilt = buildRestoredFile(stagedPath, backupTables, db, signal);
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    return notRestored(attempt, describeFailure(error));
+  }
+  if (rebuilt) {
+    const result = directRestore(rebuilt.path, attempt, liveState, signal);
+    return result.success ? { ...result, tablesRestored: rebuilt.tablesRestored } : result;
+  }
+  const baseline = getReadableViolationKeys(db);
+  return restoreInPlace(db, attempt, {
+    stagedPath,
+    tables: commonTables(backupTables, db),
+    liveState,
+    baseline,
+    signal,
+  });
+}
 
-  const baseline = getForeignKeyViolationKeys(db);
-  const tables = commonTables(backupTables, db);
+function restoreInPlace(db: Database, attempt: RestoreAttempt, copy: Copy): RestoreResult {
+  const { tables, signal } = copy;
   const wasEnforcing = enforcesForeignKeys(db);
   try {
     detachSource(db);
@@ -74,8 +97,8 @@ export function dataOnlyRestore(
   }
 
   try {
-    copyInOneTransaction(db, { stagedPath, tables, liveState, baseline, signal });
-    commitJournal(db, journal);
+    copyInOneTransaction(db, copy);
+    commitJournal(journal);
     letGoOfSource(db);
     return restored(attempt, tables.size);
   } catch (error) {
@@ -107,38 +130,13 @@ function inspectBackup(backup: Database, live: Database): { objection: string | 
   return { objection, backupTables };
 }
 
-/** Without the tables that have no column in common. */
-function commonTables(backupTables: Tables, live: Database): Tables {
-  const liveTables = getTables(live);
-  const common = new Map<string, string[]>();
-  for (const [table, backupColumns] of backupTables) {
-    if (!liveTables.includes(table)) continue;
-    if (!isSafeIdentifier(table)) {
-      log.warn(`[DB] dataOnlyRestore: skipping unsafe table: ${JSON.stringify(table)}`);
-      continue;
-    }
-    const liveColumns = getColumns(live, table);
-    const shared = backupColumns.filter((column) => liveColumns.includes(column));
-    for (const column of shared.filter((name) => !isSafeIdentifier(name))) {
-      log.warn(`[DB] dataOnlyRestore: skipping unsafe column: ${JSON.stringify(column)} in ${table}`);
-    }
-    if (shared.some(isSafeIdentifier)) common.set(table, shared.filter(isSafeIdentifier));
-  }
-  return common;
-}
-
 /** With foreign keys off the order of the tables does not matter; one comparison at the end takes their place. */
 function copyInOneTransaction(db: Database, { stagedPath, tables, liveState, baseline, signal }: Copy): void {
   enforceForeignKeys(db, false);
-  db.prepare(`ATTACH DATABASE ? AS ${SOURCE}`).run(stagedPath);
+  attachSource(db, stagedPath);
   db.exec('BEGIN IMMEDIATE');
   retireTempIndexes(db);
-  for (const [table, columns] of tables) {
-    throwIfDatabaseMaintenanceAborted(signal);
-    const [name, list] = [quoteIdentifier(table), columnList(columns)];
-    db.exec(`DELETE FROM main.${name}; INSERT INTO main.${name} (${list}) SELECT ${list} FROM ${SOURCE}.${name}`);
-    log.info(`[DB] Restored ${table}: ${columns.length} columns`);
-  }
+  copyFromSource(db, tables, signal);
   mergeLiveState(db, liveState);
   clearGoogleDriveRestoreBinding(db);
   rebuildSequences(db);
@@ -150,18 +148,17 @@ function copyInOneTransaction(db: Database, { stagedPath, tables, liveState, bas
   if (violations > 0) throw new Error(`Restore would introduce ${violations} new foreign-key violation(s)`);
   throwIfDatabaseMaintenanceAborted(signal);
   db.exec('COMMIT');
+  announceReplacement();
 }
 
 /** The rows are committed already, so without the journal's commit the snapshot has to come back. */
-function commitJournal(db: Database, journal: ReplacementJournalHandle): void {
+function commitJournal(journal: ReplacementJournalHandle): void {
   try {
     commitDatabaseReplacementJournal(journal);
   } catch (failure) {
     try {
       recoverDatabaseReplacementJournal(journal);
     } catch (cause) {
-      // Still the connection with the restored rows: no sale may be taken on what the next start will discard.
-      if (db.open) closeDatabase();
       const message = `Restore journal commit failed: ${reasonOf(failure)}; database recovery also failed: ${reasonOf(cause)}`;
       throw new Error(message, { cause });
     }
@@ -184,7 +181,7 @@ function letGoOfSource(db: Database): void {
 
 /** Leaves the connection without a transaction or an attachment, or else closed. Gives the words for the failure. */
 function cleanUpAfter(failure: unknown, db: Database, journal: ReplacementJournalHandle): string {
-  const reason = reasonOf(failure, 'Restore failed');
+  const reason = describeFailure(failure);
   try {
     if (db.inTransaction) db.exec('ROLLBACK');
     if (db.open) detachSource(db);
@@ -195,12 +192,17 @@ function cleanUpAfter(failure: unknown, db: Database, journal: ReplacementJourna
       return `${reason}; cleanup failed: ${reasonOf(cleanupFailure)}; database reopen failed: ${reasonOf(reopenFailure)}`;
     }
   }
-  // Left in place beside an open database, the journal would undo every later sale at the next start.
+  // When the journal cannot be removed, this logs why and closes the connection.
   ignoringFailure(() => abortDatabaseReplacementJournal(journal));
   return reason;
 }
 
-function detachSource(db: Database): void {
-  const isAttached = sqlValue('SELECT 1 FROM pragma_database_list WHERE name = ?', db).get(SOURCE);
-  if (isAttached) db.exec(`DETACH DATABASE ${SOURCE}`);
+function isDamage(error: unknown): boolean {
+  return errorCode(error) === 'SQLITE_CORRUPT';
+}
+
+/** Damage can only be the backup's: a damaged live file is not written to, and what cannot be read of it counts as empty. */
+function describeFailure(error: unknown): string {
+  const reason = reasonOf(error, 'Restore failed');
+  return isDamage(error) ? `The backup file is damaged: ${reason}` : reason;
 }

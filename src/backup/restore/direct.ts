@@ -3,16 +3,17 @@ import { closeDatabase, currentConnection, getDatabase, withTxn } from '../../db
 import { getDbHealth, runStartupIntegrityCheck } from '../../db/health.ts';
 import { throwIfDatabaseMaintenanceAborted } from '../../db/maintenance/admission.ts';
 import { getDbPath } from '../../db/paths.ts';
+import { readDatabaseFile } from '../../db/replacement/file-health.ts';
 import { requireDatabaseFilesRemoved } from '../../db/replacement/files.ts';
-import { getForeignKeyViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
-import { commitDatabaseReplacementJournal } from '../../db/replacement/journal.ts';
+import { getReadableViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
+import { commitDatabaseReplacementJournal, reopenDatabase } from '../../db/replacement/journal.ts';
 import { retainRestoreSafetyCopy } from '../../db/replacement/safety-copy.ts';
 import { clearGoogleDriveRestoreBinding } from '../../db/settings/settings-store.ts';
 import { getTables } from '../../db/tables.ts';
 import { log } from '../../platform/log.ts';
 import { rebuildSequences } from '../derived-data.ts';
 import { type Baseline, countNewViolations } from '../foreign-keys.ts';
-import { beginRestoreJournal, reopenDatabase, rollBack } from '../live-file.ts';
+import { beginRestoreJournal, rollBack } from '../live-file.ts';
 import { type LiveState, mergeLiveState } from '../live-state/live-state.ts';
 import { notRestored, type RestoreAttempt, type RestoreResult, restored } from './result.ts';
 import { repairStagedBackupSchema, validateDirectBackup } from './validation.ts';
@@ -34,8 +35,8 @@ export function directRestore(
   throwIfDatabaseMaintenanceAborted(signal);
   const db = getDatabase();
   const version = attempt.currentSchemaVersion;
-  const baseline = getForeignKeyViolationKeys(db);
   repairStagedBackupSchema(stagedPath, version);
+  const baseline = readDatabaseFile(stagedPath, (backup) => getReadableViolationKeys(db, backup));
   const objection = validateDirectBackup(stagedPath, db, version, baseline);
   if (objection) return notRestored(attempt, objection);
 

@@ -1,12 +1,11 @@
 import Database from 'better-sqlite3';
 import { getCurrentSchemaVersion } from '../../db/connection.ts';
-import { RUNTIME_ENSURED_SCHEMA_OBJECTS } from '../../db/migrations/runner.ts';
 import { readDatabaseFile } from '../../db/replacement/file-health.ts';
 import { isRegularFile } from '../../db/replacement/files.ts';
 import { getSchemaDefinitions } from '../../db/schema/definitions.ts';
 import { applySafeFixes } from '../../db/schema/health-check.ts';
 import { columnsOf } from '../../db/schema/pragmas.ts';
-import { getRecoverySchemaReference, type ReferenceSchema } from '../../db/schema/reference.ts';
+import { findSchemaDeviation, getRecoverySchemaReference, type ReferenceSchema } from '../../db/schema/reference.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { getTables } from '../../db/tables.ts';
 import { log } from '../../platform/log.ts';
@@ -99,13 +98,9 @@ function checkLedger(backup: Connection, live: Connection): string | null {
 }
 
 function checkDefinitions(backup: Connection, reference: ReferenceSchema): string | null {
-  const definitions = getSchemaDefinitions(backup);
-  for (const [key, definition] of reference.definitions) {
-    const isSound = definitions.has(key)
-      ? definitions.get(key) === definition
-      : RUNTIME_ENSURED_SCHEMA_OBJECTS.has(key);
-    if (!isSound) return `Backup schema object ${key} is missing or differs from the current definition`;
-  }
-  const unapproved = [...definitions.keys()].find((key) => !reference.definitions.has(key));
-  return unapproved ? `Backup contains unapproved schema object ${unapproved}` : null;
+  const deviation = findSchemaDeviation(getSchemaDefinitions(backup), reference);
+  if (!deviation) return null;
+  return deviation.kind === 'unapproved'
+    ? `Backup contains unapproved schema object ${deviation.key}`
+    : `Backup schema object ${deviation.key} is missing or differs from the current definition`;
 }

@@ -5,6 +5,7 @@ import { getCurrentSchemaVersion } from '../connection.ts';
 import { type BackupDestination, syncBackupBeforeMigration } from './pre-migration-backup.ts';
 import { LATEST_SCHEMA_VERSION, MIGRATIONS } from './registry.ts';
 import { tableSql } from './schema-edits.ts';
+import { withoutStepLog } from './step-log.ts';
 
 const RUNTIME_KDS_INDEX_MIN_SCHEMA_VERSION = 121;
 
@@ -46,12 +47,13 @@ export function runMigrations(db: Database, destination: BackupDestination): voi
   applyPending(db, current, target, envFlag('HARBRIN_TEST_VERBOSE'));
 }
 
-/** Runs the same steps on a throwaway database, up to any version, without a backup or the runner's log lines. */
+/** Runs the same steps on a throwaway database, up to any version, without a backup or any log line. */
 export function migrateReference(db: Database, target = LATEST_SCHEMA_VERSION): void {
-  applyPending(db, supportedVersion(db, target), target, false);
+  withoutStepLog(() => applyPending(db, supportedVersion(db, target), target, false));
 }
 
-function supportedVersion(db: Database, target: number): number {
+/** The database's schema version. Throws when it is above the target. */
+export function supportedVersion(db: Database, target = LATEST_SCHEMA_VERSION): number {
   const current = getCurrentSchemaVersion(db);
   if (current > target) throw new SchemaVersionMismatchError(current, target);
   return current;

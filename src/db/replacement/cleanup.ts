@@ -1,28 +1,20 @@
 import { randomBytes } from 'node:crypto';
-import { rmSync } from 'node:fs';
+import { renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { syncDirectory } from '../../platform/atomic-file.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { groupBy } from '../../rules/lists.ts';
-import {
-  companionsOf,
-  copyWithTimes,
-  isRegularFile,
-  listFolder,
-  pathEntryExists,
-  reinstate,
-  requireFolderSynced,
-} from './files.ts';
+import { companionsOf, isRegularFile, listFolder, pathEntryExists, requireFolderSynced } from './files.ts';
 import { readOwnJournal, snapshotPathOf } from './journal-file.ts';
 
 /**
- * A journal and its snapshot are removed together or not at all. Each is first copied aside as evidence, from which a
- * removal that fails or is cut off by a crash is undone.
+ * A journal and its snapshot are removed together or not at all. Each is first renamed to "evidence", from which a
+ * removal that fails or is cut off by a crash is undone. Nothing is copied, so all of this works on a full disk.
  */
 
 interface Evidence {
   path: string;
-  /** The file of which it is a copy. */
+  /** The path that the file had before. */
   artifact: string;
 }
 
@@ -32,18 +24,20 @@ const EVIDENCE_NAME =
 export function removeReplacementArtifactsDurably(journalPath: string): void {
   const folder = dirname(journalPath);
   const snapshotPath = snapshotPathOf(journalPath);
-  const snapshotFiles = [snapshotPath, ...companionsOf(snapshotPath)];
   const id = randomBytes(8).toString('hex');
-  const evidence = [journalPath, `${journalPath}.tmp`, ...snapshotFiles]
-    .filter(isRegularFile)
-    .map((artifact) => ({ artifact, path: `${artifact}.cleanup-${id}` }));
+  const evidence: Evidence[] = [];
+  const setAside = (artifacts: string[]) => {
+    for (const artifact of artifacts.filter(pathEntryExists)) {
+      const path = `${artifact}.cleanup-${id}`;
+      renameSync(artifact, path);
+      evidence.push({ artifact, path });
+    }
+  };
 
   try {
-    for (const { artifact, path } of evidence) copyWithTimes(artifact, path);
-    requireFolderSynced(folder, 'Could not durably prepare database replacement cleanup');
-    removeAll(snapshotFiles);
+    setAside([snapshotPath, ...companionsOf(snapshotPath)]);
     requireFolderSynced(folder, 'Could not durably remove database replacement artifacts');
-    removeAll([`${journalPath}.tmp`, journalPath]);
+    setAside([`${journalPath}.tmp`, journalPath]);
     requireFolderSynced(folder, 'Could not durably remove database replacement journal');
     removeEvidence(evidence);
     requireFolderSynced(folder, 'Could not durably remove database replacement cleanup copies');
@@ -56,13 +50,10 @@ export function removeReplacementArtifactsDurably(journalPath: string): void {
 }
 
 function undoRemoval(folder: string, evidence: Evidence[]): boolean {
-  const missing = evidence.filter(({ artifact }) => !pathEntryExists(artifact));
-  // Once a copy has gone too, the removal is past undoing. Half a set put back would stop the next start.
-  if (!missing.every(({ path }) => pathEntryExists(path))) return false;
+  // Once one file has been deleted, the removal is past undoing. Half a set put back would stop the next start.
+  if (!evidence.every(({ path }) => pathEntryExists(path))) return false;
   try {
-    for (const { path, artifact } of missing) reinstate(path, artifact);
-    if (!syncDirectory(folder)) return false;
-    removeEvidence(evidence);
+    for (const { path, artifact } of evidence.toReversed()) renameSync(path, artifact);
     return syncDirectory(folder);
   } catch {
     return false;
@@ -86,11 +77,13 @@ export function restoreReplacementCleanupEvidence(backupDir: string, dbPath: str
 function settleRemoval(journalPath: string, evidence: Evidence[], dbPath: string): void {
   const folder = dirname(journalPath);
   const snapshotPath = snapshotPathOf(journalPath);
-  const copyOf = (file: string) => evidence.find(({ artifact }) => artifact === file)?.path;
-  const journalCopy = copyOf(journalPath) ?? copyOf(`${journalPath}.tmp`);
-  const snapshotCopy = copyOf(snapshotPath);
+  const evidenceOf = (file: string) => evidence.find(({ artifact }) => artifact === file)?.path;
+  const journalFile = pathEntryExists(journalPath)
+    ? journalPath
+    : (evidenceOf(journalPath) ?? evidenceOf(`${journalPath}.tmp`));
+  const snapshotEvidence = evidenceOf(snapshotPath);
 
-  if (!journalCopy || !snapshotCopy) {
+  if (!journalFile || !snapshotEvidence) {
     // With both files there the removal had deleted nothing yet, and with neither it had deleted everything.
     if (pathEntryExists(journalPath) !== pathEntryExists(snapshotPath)) {
       throw new Error(`Incomplete database replacement cleanup evidence: ${basename(journalPath, '.json')}`);
@@ -100,16 +93,16 @@ function settleRemoval(journalPath: string, evidence: Evidence[], dbPath: string
     return;
   }
 
-  if (!pathEntryExists(journalPath)) {
-    assertRegularEvidence(journalCopy);
-    if (!readOwnJournal(journalCopy, dbPath, journalPath)) {
-      throw new Error(`Invalid database replacement cleanup journal: ${basename(journalCopy)}`);
+  if (journalFile !== journalPath) {
+    assertRegularEvidence(journalFile);
+    if (!readOwnJournal(journalFile, dbPath, journalPath)) {
+      throw new Error(`Invalid database replacement cleanup journal: ${basename(journalFile)}`);
     }
-    reinstate(journalCopy, journalPath);
+    renameSync(journalFile, journalPath);
   }
   if (!pathEntryExists(snapshotPath)) {
-    assertRegularEvidence(snapshotCopy);
-    reinstate(snapshotCopy, snapshotPath);
+    assertRegularEvidence(snapshotEvidence);
+    renameSync(snapshotEvidence, snapshotPath);
   }
   removeEvidence(evidence);
   requireFolderSynced(folder, 'Could not durably restore database replacement cleanup evidence');
@@ -120,9 +113,5 @@ function assertRegularEvidence(path: string): void {
 }
 
 function removeEvidence(evidence: Evidence[]): void {
-  removeAll(evidence.map(({ path }) => path));
-}
-
-function removeAll(paths: string[]): void {
-  for (const path of paths) rmSync(path, { force: true, recursive: true });
+  for (const { path } of evidence) rmSync(path, { force: true, recursive: true });
 }

@@ -2,15 +2,14 @@ import { rmSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import { getCurrentSchemaVersion } from '../connection.ts';
 import { LATEST_SCHEMA_VERSION } from '../migrations/registry.ts';
-import { RUNTIME_ENSURED_SCHEMA_OBJECTS } from '../migrations/runner.ts';
 import { getSchemaDefinitions } from '../schema/definitions.ts';
-import { getRecoverySchemaReference } from '../schema/reference.ts';
+import { findSchemaDeviation, getRecoverySchemaReference } from '../schema/reference.ts';
 import { sqlValue } from '../sql.ts';
 import { companionsOf, isRegularFile, pathEntryExists } from './files.ts';
 import { getForeignKeyViolationKeys } from './foreign-key-violations.ts';
 
 /** The dangling references that a file may have: those with these keys, or any. */
-export type AllowedViolations = ReadonlySet<string> | 'all';
+type AllowedViolations = ReadonlySet<string> | 'all';
 
 /** Whether a file is an undamaged database of ours, with the schema of its own version. Never throws. */
 export function isHealthyDatabaseFile(
@@ -20,10 +19,10 @@ export function isHealthyDatabaseFile(
 ): boolean {
   try {
     return readDatabaseFile(path, (db) => {
-      if (db.pragma('integrity_check', { simple: true }) !== 'ok') return false;
+      if (!passesIntegrityCheck(db)) return false;
       if (allowed !== 'all' && ![...getForeignKeyViolationKeys(db)].every((key) => allowed.has(key))) return false;
       const version = getCurrentSchemaVersion(db);
-      if (version < 1 || version > LATEST_SCHEMA_VERSION) return false;
+      if (!isSupportedVersion(version)) return false;
       if (requireStamp && stampedVersion(db) !== String(version)) return false;
       return matchesReference(db, version);
     });
@@ -32,11 +31,26 @@ export function isHealthyDatabaseFile(
   }
 }
 
-/** A snapshot is copied back as one file, so a log beside it would mean that part of it is elsewhere. */
-export function isUsableSnapshot(path: string, allowed?: AllowedViolations): boolean {
-  return (
-    isRegularFile(path) && !companionsOf(path).some(pathEntryExists) && isHealthyDatabaseFile(path, allowed, false)
-  );
+/** Never throws: that is how SQLite reports a page too damaged to describe. */
+export function passesIntegrityCheck(db: Database.Database): boolean {
+  try {
+    return db.pragma('main.integrity_check', { simple: true }) === 'ok';
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Whether a snapshot can be put back. It need not be healthy, because a damaged database is still the shop's. It must be
+ * a database of ours and stand alone: a log beside it would mean that part of it is elsewhere.
+ */
+export function isUsableSnapshot(path: string): boolean {
+  if (!isRegularFile(path) || companionsOf(path).some(pathEntryExists)) return false;
+  try {
+    return isSupportedVersion(readDatabaseFile(path, getCurrentSchemaVersion));
+  } catch {
+    return false;
+  }
 }
 
 /** A read-only connection makes the companions of a WAL file but cannot remove them, so those it made are removed here. */
@@ -51,6 +65,10 @@ export function readDatabaseFile<T>(path: string, read: (db: Database.Database) 
   }
 }
 
+function isSupportedVersion(version: number): boolean {
+  return version >= 1 && version <= LATEST_SCHEMA_VERSION;
+}
+
 function stampedVersion(db: Database.Database): unknown {
   return sqlValue("SELECT value FROM _mirel_meta WHERE key = 'schema_version'", db).get();
 }
@@ -58,9 +76,5 @@ function stampedVersion(db: Database.Database): unknown {
 /** An extra column does no harm; any other object too many, too few or different does. */
 function matchesReference(db: Database.Database, version: number): boolean {
   const reference = getRecoverySchemaReference(version);
-  const definitions = getSchemaDefinitions(db, reference.tables);
-  return (
-    [...definitions].every(([key, definition]) => reference.definitions.get(key) === definition) &&
-    [...reference.definitions.keys()].every((key) => definitions.has(key) || RUNTIME_ENSURED_SCHEMA_OBJECTS.has(key))
-  );
+  return !findSchemaDeviation(getSchemaDefinitions(db, reference.tables), reference);
 }

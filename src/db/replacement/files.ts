@@ -3,16 +3,15 @@ import {
   constants,
   copyFileSync,
   fsyncSync,
+  linkSync,
   lstatSync,
   openSync,
   readdirSync,
   readSync,
   realpathSync,
-  renameSync,
   rmSync,
   type Stats,
   statSync,
-  utimesSync,
   writeFileSync,
   writeSync,
 } from 'node:fs';
@@ -81,25 +80,6 @@ export function copyDurably(source: string, target: string): void {
   syncFile(target);
 }
 
-/** A copy that keeps its place in a listing by age. */
-export function copyWithTimes(source: string, target: string): void {
-  const { atime, mtime } = statSync(source);
-  copyFileSync(source, target, constants.COPYFILE_FICLONE);
-  utimesSync(target, atime, mtime);
-  syncFile(target);
-}
-
-/** Puts a file back so that a crash leaves all of it or none: a part would be taken for the whole. */
-export function reinstate(copy: string, original: string): void {
-  const partial = `${original}.partial`;
-  try {
-    copyWithTimes(copy, partial);
-    renameSync(partial, original);
-  } finally {
-    rmSync(partial, { force: true });
-  }
-}
-
 /** Copies a checkpointed database as a file without a write-ahead log, so that reading it never leaves companions. */
 export function copyAsSnapshot(source: string, snapshot: string): void {
   if (isDatabaseOpen() && isLiveDatabaseTarget(source, currentConnection().name)) copyLiveFile(snapshot);
@@ -135,9 +115,12 @@ function withDescriptor(path: string, flags: string, use: (descriptor: number) =
   }
 }
 
-/** Deletes a database file and its companions, and gives the paths that could not be deleted. */
+/**
+ * Deletes a database file and its companions, and gives the paths that could not be deleted. A crash while SQLite switches
+ * a file to WAL leaves a "-journal". That must go too: SQLite would play it back into the next file of this name.
+ */
 export function removeDatabaseFiles(dbPath: string): string[] {
-  return [dbPath, ...companionsOf(dbPath)].filter((path) => {
+  return [dbPath, ...companionsOf(dbPath), `${dbPath}-journal`].filter((path) => {
     try {
       rmSync(path, { force: true });
       return false;
@@ -160,11 +143,25 @@ export interface InstallWording {
   readonly notDurable: string;
 }
 
-/** Makes the snapshot the database again. The connection must be closed. */
+/**
+ * Makes the snapshot the database again: by a hard link, which needs no free space, or where there are none by a copy.
+ * The connection must be closed, and stay so until the journal has been removed: a write would change the snapshot too.
+ */
 export function installSnapshot(snapshot: string, dbPath: string, { filesRemain, notDurable }: InstallWording): void {
   requireDatabaseFilesRemoved(dbPath, filesRemain);
-  copyDurably(snapshot, dbPath);
+  if (!linkIfUnshared(snapshot, dbPath)) copyDurably(snapshot, dbPath);
   requireFolderSynced(dirname(dbPath), notDurable);
+}
+
+/** A snapshot that has a second name is a safety copy too, and the live database must not share its bytes. */
+function linkIfUnshared(snapshot: string, dbPath: string): boolean {
+  try {
+    if (statSync(snapshot).nlink > 1) return false;
+    linkSync(snapshot, dbPath);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Whether a path leads to the given file, under whatever spelling and through whatever links. */

@@ -1,7 +1,9 @@
 import type { Database } from 'better-sqlite3';
+import { unlessUnreadable } from '../../rules/errors.ts';
 import { columnsOf, foreignKeysOf } from '../schema/pragmas.ts';
 import { sql } from '../sql.ts';
-import { quoteIdentifier } from '../tables.ts';
+import { getTables, quoteIdentifier } from '../tables.ts';
+import { readIfPossible } from './unreadable.ts';
 
 interface Violation {
   table: string;
@@ -12,7 +14,25 @@ interface Violation {
 
 /** A key for each dangling reference. It is made of the row's own values, so it is the same in a copy of the data. */
 export function getForeignKeyViolationKeys(db: Database): Set<string> {
-  const violations = sql<Violation>('SELECT * FROM pragma_foreign_key_check', db).all();
+  return keysOf(db, sql<Violation>('SELECT * FROM pragma_foreign_key_check', db).all());
+}
+
+/**
+ * The same keys, for a live database that is about to be replaced. Table by table, so that damage hides only its own.
+ * Where it does, nobody can tell that the backup's dangling references are new, so they count as old ones.
+ */
+export function getReadableViolationKeys(live: Database, backup?: Database): Set<string> {
+  const keysIn = (db: Database, table: string) => [
+    ...keysOf(db, sql<Violation>('SELECT * FROM pragma_foreign_key_check(?)', db).all(table)),
+  ];
+  const oldKeysOf = (table: string) =>
+    readIfPossible(live, table, () => keysIn(live, table), `the references of ${table}`) ??
+    (backup && unlessUnreadable(() => keysIn(backup, table))) ??
+    [];
+  return new Set(getTables(live).flatMap(oldKeysOf));
+}
+
+function keysOf(db: Database, violations: readonly Violation[]): Set<string> {
   return new Set(violations.map((each) => JSON.stringify([each.table, identify(db, each), each.parent, each.fkid])));
 }
 

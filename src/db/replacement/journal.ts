@@ -2,11 +2,11 @@ import { fsyncSync, lstatSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { log } from '../../platform/log.ts';
 import { closeDatabase, currentConnection, isDatabaseOpen, liveFileDescriptor } from '../connection.ts';
-import { initDatabase } from '../open.ts';
+import { initDatabase, type OpenOptions } from '../open.ts';
 import { getBackupDir, getDbPath } from '../paths.ts';
 import { removeReplacementArtifactsDurably, restoreReplacementCleanupEvidence } from './cleanup.ts';
 import { isUsableSnapshot } from './file-health.ts';
-import { copyAsSnapshot, installSnapshot, pathEntryExists, requireFolderSynced } from './files.ts';
+import { copyAsSnapshot, type InstallWording, installSnapshot, pathEntryExists, requireFolderSynced } from './files.ts';
 import {
   type DatabaseReplacementJournal,
   listJournals,
@@ -20,6 +20,9 @@ import {
 /**
  * Replacing the database so that a crash at any instant leaves the old one or the new. Under the maintenance lock:
  * checkpoint, begin, replace and reopen, commit; then finalize, or after a failure abort or roll back.
+ *
+ * The next start puts a prepared journal's snapshot back, and so discards every sale made since. A replacement that
+ * fails therefore ends with its journal removed or with the connection closed.
  */
 
 export interface ReplacementJournalHandle {
@@ -54,11 +57,20 @@ export function beginDatabaseReplacementJournal(
 
 function discardUnbegun({ journalPath, recoveryPath }: ReplacementJournalHandle): void {
   try {
-    // Without a journal nothing refers to the snapshot, and a full disk would have no room for evidence of it.
-    if (pathEntryExists(journalPath)) removeReplacementArtifactsDurably(journalPath);
+    if (pathEntryExists(journalPath)) removePreparedJournal(journalPath);
     else for (const path of [`${journalPath}.tmp`, recoveryPath]) rmSync(path, { force: true });
   } catch (error) {
     log.error('[DB] Could not remove an unused replacement journal:', error);
+  }
+}
+
+function removePreparedJournal(journalPath: string): void {
+  try {
+    removeReplacementArtifactsDurably(journalPath);
+  } catch (error) {
+    closeDatabase();
+    log.error(`[DB] Could not remove ${journalPath}. The database stays closed until the next start:`, error);
+    throw error;
   }
 }
 
@@ -99,9 +111,7 @@ function record(
  * put back and the snapshot may be the only copy of the shop, so the journal then stays for the next start.
  */
 export function abortDatabaseReplacementJournal({ journalPath }: ReplacementJournalHandle): void {
-  if (isDatabaseOpen() && readReplacementJournal(journalPath)?.phase === 'prepared') {
-    removeReplacementArtifactsDurably(journalPath);
-  }
+  if (isDatabaseOpen() && readReplacementJournal(journalPath)?.phase === 'prepared') removePreparedJournal(journalPath);
 }
 
 export function finalizeDatabaseReplacementJournal({ journalPath }: ReplacementJournalHandle): void {
@@ -110,35 +120,40 @@ export function finalizeDatabaseReplacementJournal({ journalPath }: ReplacementJ
   removeReplacementArtifactsDurably(journalPath);
 }
 
-/** Puts the snapshot of a prepared replacement back and reopens it. A committed replacement stands. */
-export function recoverDatabaseReplacementJournal({
-  journalPath,
-  recoveryPath,
-  dbPath,
-}: ReplacementJournalHandle): void {
-  const journal = readReplacementJournal(journalPath);
-  if (journal?.phase === 'committed') return;
-  if (journal?.recoveryPath !== recoveryPath || journal.dbPath !== dbPath) {
-    throw new Error('Database replacement journal could not be validated');
-  }
+/** Opens whatever the live file now holds, also during a shutdown. A half-opened connection is not left behind. */
+export function reopenDatabase(options?: OpenOptions): void {
   try {
-    // A snapshot that is missing is reported in the file system's own words.
-    lstatSync(recoveryPath);
-    if (!isUsableSnapshot(recoveryPath, new Set(journal.baselineForeignKeyViolations))) {
-      throw new Error('Database replacement recovery snapshot could not be validated');
-    }
-    closeDatabase();
-    installSnapshot(recoveryPath, dbPath, {
-      filesRemain: 'Could not clear failed database replacement',
-      notDurable: 'Could not durably recover failed database replacement',
-    });
-    initDatabase(false, true);
+    initDatabase(false, true, options);
   } catch (error) {
-    // The next start will put the snapshot back, and would discard any sale taken until then.
     closeDatabase();
     throw error;
   }
-  removeReplacementArtifactsDurably(journalPath);
+}
+
+/** Makes a prepared journal's snapshot the live database again. When any step fails, the connection stays closed. */
+export function putSnapshotBack(handle: ReplacementJournalHandle, wording: InstallWording): void {
+  closeDatabase();
+  installSnapshot(handle.recoveryPath, handle.dbPath, wording);
+  removePreparedJournal(handle.journalPath);
+  reopenDatabase();
+}
+
+/** `putSnapshotBack`, after checking the journal and the snapshot on disk. A committed replacement stands. */
+export function recoverDatabaseReplacementJournal(handle: ReplacementJournalHandle): void {
+  const { journalPath, recoveryPath, dbPath } = handle;
+  const journal = readReplacementJournal(journalPath);
+  if (journal?.phase === 'committed') return;
+  closeDatabase();
+  if (journal?.recoveryPath !== recoveryPath || journal.dbPath !== dbPath) {
+    throw new Error('Database replacement journal could not be validated');
+  }
+  // A snapshot that is missing is reported in the file system's own words.
+  lstatSync(recoveryPath);
+  if (!isUsableSnapshot(recoveryPath)) throw new Error('Database replacement recovery snapshot could not be validated');
+  putSnapshotBack(handle, {
+    filesRemain: 'Could not clear failed database replacement',
+    notDurable: 'Could not durably recover failed database replacement',
+  });
 }
 
 /** The newest journal, if it is valid. An older one behind an invalid one is not looked at. */

@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { linkSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { syncDirectory, syncFile } from '../../platform/atomic-file.ts';
 import { host } from '../../platform/host.ts';
@@ -19,9 +19,8 @@ export function retainRestoreSafetyCopy(snapshotPath: string, schemaVersion: num
   const backupDir = getBackupDir();
   const path = join(backupDir, restoreSafetyCopyName(new Date(), schemaVersion));
   try {
-    stampBackupFile(snapshotPath, schemaVersion, host().version);
-    syncFile(snapshotPath);
-    copyDurably(snapshotPath, path);
+    stampIfPossible(snapshotPath, schemaVersion);
+    copyOrLink(snapshotPath, path);
     syncDirectory(backupDir);
   } catch (error) {
     log.warn('[DB] Could not retain the pre-restore safety copy:', error);
@@ -29,6 +28,26 @@ export function retainRestoreSafetyCopy(snapshotPath: string, schemaVersion: num
   }
   removeSurplusCopies(backupDir);
   return path;
+}
+
+/** A file that is too damaged to be stamped is kept all the same: it holds the only record of the latest sales. */
+function stampIfPossible(snapshotPath: string, schemaVersion: number): void {
+  try {
+    stampBackupFile(snapshotPath, schemaVersion, host().version);
+    syncFile(snapshotPath);
+  } catch (error) {
+    log.warn('[DB] Could not stamp the pre-restore safety copy:', error);
+  }
+}
+
+/** On a disk without room for a copy, a hard link keeps the file when the journal's removal deletes the snapshot. */
+function copyOrLink(snapshotPath: string, path: string): void {
+  try {
+    copyDurably(snapshotPath, path);
+  } catch {
+    rmSync(path, { force: true });
+    linkSync(snapshotPath, path);
+  }
 }
 
 function removeSurplusCopies(backupDir: string): void {

@@ -1,7 +1,7 @@
 import { log } from '../../platform/log.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { removeReplacementArtifactsDurably, restoreReplacementCleanupEvidence } from './cleanup.ts';
-import { type AllowedViolations, isHealthyDatabaseFile, isUsableSnapshot } from './file-health.ts';
+import { isHealthyDatabaseFile, isUsableSnapshot } from './file-health.ts';
 import { installSnapshot, isRegularFile, pathEntryExists } from './files.ts';
 import {
   type DatabaseReplacementJournal,
@@ -40,9 +40,8 @@ function inspectJournals(backupDir: string): string[] {
 
 function settle(journalPath: string, olderJournals: string[], dbPath: string): void {
   const journal = requireJournal(journalPath, dbPath);
-  const allowed = journal.baselineForeignKeyViolations ? new Set(journal.baselineForeignKeyViolations) : 'all';
-  const stands = journal.phase === 'committed' && isHealthyDatabaseFile(dbPath, allowed, false);
-  if (!stands) reinstallSnapshot(journal, allowed);
+  const stands = journal.phase === 'committed' && !callsForSnapshot(journal);
+  if (!stands) reinstallSnapshot(journal);
 
   // The older ones go first: left alone by a crash, one of them would decide the next start.
   removeOlderReplacementJournals(olderJournals, dbPath);
@@ -72,9 +71,17 @@ function requireJournal(journalPath: string, dbPath: string): DatabaseReplacemen
   return journal;
 }
 
-function reinstallSnapshot({ recoveryPath, dbPath }: DatabaseReplacementJournal, allowed: AllowedViolations): void {
+/** A committed database is given up when it is missing, or unhealthy while the snapshot is not known to be so too. */
+function callsForSnapshot({ recoveryPath, dbPath, baselineForeignKeyViolations }: DatabaseReplacementJournal): boolean {
+  const allowed = baselineForeignKeyViolations ? new Set(baselineForeignKeyViolations) : 'all';
+  const isHealthy = (path: string) => isHealthyDatabaseFile(path, allowed, false);
+  if (isHealthy(dbPath)) return false;
+  return !pathEntryExists(dbPath) || !isUsableSnapshot(recoveryPath) || isHealthy(recoveryPath);
+}
+
+function reinstallSnapshot({ recoveryPath, dbPath }: DatabaseReplacementJournal): void {
   if (!pathEntryExists(recoveryPath)) throw new Error('Interrupted database replacement snapshot is missing');
-  if (!isUsableSnapshot(recoveryPath, allowed)) throw new Error(INVALID_SNAPSHOT);
+  if (!isUsableSnapshot(recoveryPath)) throw new Error(INVALID_SNAPSHOT);
   installSnapshot(recoveryPath, dbPath, {
     filesRemain: 'Could not clear interrupted database replacement',
     notDurable: 'Could not durably install recovered database',

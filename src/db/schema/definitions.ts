@@ -1,6 +1,14 @@
 import type { Database } from 'better-sqlite3';
 import { isSafeIdentifier } from '../tables.ts';
-import { columnsOf, foreignKeySignatures, foreignKeysOf, indexColumns, indexesOf, schemaObjects } from './pragmas.ts';
+import {
+  columnsOf,
+  effectiveDefault,
+  foreignKeySignatures,
+  foreignKeysOf,
+  indexColumns,
+  indexesOf,
+  schemaObjects,
+} from './pragmas.ts';
 
 /**
  * Every object of a schema by "type:name", in a form that is equal for equal schemas. A table that grew through
@@ -53,7 +61,9 @@ function describeTableStructure(db: Database, table: string, text: string, known
     collations: found(/\bCOLLATE (\w+)/gi),
     columns: columnsOf(db, table)
       .filter(({ name }) => knownColumns?.includes(name) ?? true)
-      .map((c) => `${c.name}|${c.type.toUpperCase()}|${c.notnull}|${c.dflt_value}|${c.pk}|${c.hidden}`)
+      .map(
+        (c) => `${c.name}|${c.type.toUpperCase()}|${c.notnull}|${effectiveDefault(c.dflt_value)}|${c.pk}|${c.hidden}`,
+      )
       .sort(),
     foreignKeys: foreignKeySignatures(foreignKeysOf(db, table)),
     checks: extractParenthesizedClauses(text, /\bCHECK\s*(?=\()/gi),

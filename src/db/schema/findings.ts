@@ -1,6 +1,6 @@
 import { indexBy } from '../../rules/lists.ts';
 import { isSafeIdentifier } from '../tables.ts';
-import { type ForeignKeyInfo, foreignKeySignatures } from './pragmas.ts';
+import { effectiveDefault, type ForeignKeyInfo, foreignKeySignatures } from './pragmas.ts';
 import type { ColumnSnapshot, IndexSnapshot, SchemaSnapshot, TableSnapshot, TriggerSnapshot } from './snapshot.ts';
 
 type FindingKind =
@@ -117,7 +117,7 @@ function diffColumn(table: string, live: ColumnSnapshot, ideal: ColumnSnapshot):
   if (live.notnull !== ideal.notnull) {
     report('column_notnull_mismatch', 'NOT NULL constraint', ({ notnull }) => (notnull ? 'NOT NULL' : 'nullable'));
   }
-  if (live.dfltValue !== ideal.dfltValue)
+  if (effectiveDefault(live.dfltValue) !== effectiveDefault(ideal.dfltValue))
     report('column_default_mismatch', 'default value', ({ dfltValue }) => dfltValue ?? 'none');
   return findings;
 }

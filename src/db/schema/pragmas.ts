@@ -46,6 +46,11 @@ export function columnsOf(db: Database, table: string): ColumnInfo[] {
   return sql<ColumnInfo>('SELECT * FROM pragma_table_xinfo(?)', db).all(table);
 }
 
+/** To SQLite, DEFAULT NULL and no default are the same. */
+export function effectiveDefault(text: string | null): string | null {
+  return text?.toUpperCase() === 'NULL' ? null : text;
+}
+
 export function indexesOf(db: Database, table: string): IndexInfo[] {
   return sql<IndexInfo>('SELECT * FROM pragma_index_list(?)', db).all(table);
 }

@@ -1,6 +1,7 @@
 import Database from 'better-sqlite3';
+import { addUpgradeLeftovers } from '../migrations/leftovers.ts';
 import { LATEST_SCHEMA_VERSION, MIGRATIONS } from '../migrations/registry.ts';
-import { migrateReference } from '../migrations/runner.ts';
+import { migrateReference, RUNTIME_ENSURED_SCHEMA_OBJECTS } from '../migrations/runner.ts';
 import { registerOrderSearchFunctions } from '../search-functions.ts';
 import { getTables } from '../tables.ts';
 import { getSchemaDefinitions } from './definitions.ts';
@@ -11,6 +12,14 @@ export interface ReferenceSchema {
   /** The columns of each ordinary table, the generated ones included. */
   tables: ReadonlyMap<string, readonly string[]>;
   definitions: ReadonlyMap<string, string>;
+  /** The same, with what the migrations may leave in an upgraded database. An object may have either form. */
+  upgradedDefinitions: ReadonlyMap<string, string>;
+}
+
+/** `key` is the object's "type:name". */
+interface SchemaDeviation {
+  kind: 'missing_or_different' | 'unapproved';
+  key: string;
 }
 
 /** By registry identity. A build runs every migration, so each version is built once. */
@@ -51,13 +60,31 @@ export function getRecoverySchemaReference(version = LATEST_SCHEMA_VERSION): Ref
   let reference = recoveryReferences.get(identity);
   if (!reference) {
     recoveryBuilds += 1;
-    reference = readIdealSchema(version, (db) => ({
-      tables: new Map(getTables(db).map((table) => [table, columnsOf(db, table).map(({ name }) => name)])),
-      definitions: getSchemaDefinitions(db),
-    }));
+    reference = readIdealSchema(version, describeReference);
     recoveryReferences.set(identity, reference);
   }
   return reference;
+}
+
+function describeReference(db: Database.Database): ReferenceSchema {
+  const tables = new Map(getTables(db).map((table) => [table, columnsOf(db, table).map(({ name }) => name)]));
+  const definitions = getSchemaDefinitions(db);
+  addUpgradeLeftovers(db);
+  return { tables, definitions, upgradedDefinitions: getSchemaDefinitions(db) };
+}
+
+/** The first object among these definitions that the migrations cannot have made, or that they make and it lacks. */
+export function findSchemaDeviation(
+  found: ReadonlyMap<string, string>,
+  { definitions, upgradedDefinitions }: ReferenceSchema,
+): SchemaDeviation | undefined {
+  const isSound = (key: string) =>
+    found.has(key)
+      ? [definitions.get(key), upgradedDefinitions.get(key)].includes(found.get(key))
+      : RUNTIME_ENSURED_SCHEMA_OBJECTS.has(key);
+  const key = [...definitions.keys(), ...found.keys()].find((candidate) => !isSound(candidate));
+  if (key === undefined) return undefined;
+  return { kind: definitions.has(key) ? 'missing_or_different' : 'unapproved', key };
 }
 
 export function getRecoverySchemaBuildCount(): number {

@@ -10,3 +10,21 @@ export function newDeviceSecret(): string {
 export function posHashOf(deviceSecret: string): string {
   return `pos_${sha256Hex(deviceSecret).slice(0, 40)}`;
 }
+
+/** These four are stored as "1" and "0". */
+export const CLOUD_FLAGS = [
+  'cloud_sync_enabled',
+  'cloud_orders_enabled',
+  'cloud_reports_enabled',
+  'cloud_command_polling_enabled',
+] as const;
+
+/** What every way of leaving the cloud writes. The consents to diagnostics and telemetry go with it. */
+export const SWITCHED_OFF = {
+  ...Object.fromEntries(CLOUD_FLAGS.map((flag) => [flag, '0'])),
+  diagnostics_consent: false,
+  telemetry_enabled: false,
+  anonymous_data_consent: false,
+  cloud_services_disabled_by_user: true,
+  cloud_connected: false,
+};

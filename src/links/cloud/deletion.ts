@@ -2,8 +2,10 @@
  * The request to delete the store's data in the cloud. The intent is stored and the outboxes are emptied before the
  * request leaves, so whatever becomes of it, nothing is sent afterwards.
  */
+
 import { randomUUID } from 'node:crypto';
 import { withTxn } from '../../db/connection.ts';
+import { SWITCHED_OFF } from '../../db/settings/cloud-defaults.ts';
 import { getSettingValue, settingOr } from '../../db/settings/settings-store.ts';
 import { sql } from '../../db/sql.ts';
 import { endpoint } from '../../rules/cloud/addresses.ts';
@@ -31,7 +33,6 @@ import {
   isDeletionUnresolved,
   loadSettings,
   type SettingChanges,
-  SWITCHED_OFF,
   storedServerUrl,
   writeCloudSettings,
 } from './settings.ts';

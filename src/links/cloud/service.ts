@@ -1,3 +1,4 @@
+import { CLOUD_FLAGS, SWITCHED_OFF } from '../../db/settings/cloud-defaults.ts';
 import { ensureCloudIdentity } from '../../db/settings/installation-identity.ts';
 import { log } from '../../platform/log.ts';
 import { setDiagnosticsConsent } from '../../shop/diagnostics/delivery.ts';
@@ -5,14 +6,7 @@ import { reloadCloudLink, stopCloudLink } from './activity.ts';
 import { refreshRegistrationProfile } from './auto-registration.ts';
 import { waitForBackgroundWork } from './background.ts';
 import { waitForCloudNetworkIdle } from './network.ts';
-import {
-  CLOUD_FLAGS,
-  isDeletionUnresolved,
-  isDisabledByUser,
-  isFlagOn,
-  noteSettings,
-  SWITCHED_OFF,
-} from './settings.ts';
+import { isDeletionUnresolved, isDisabledByUser, isFlagOn, noteSettings } from './settings.ts';
 import { assertNoDeletionRunning, link } from './state.ts';
 import { type CloudStatus, getCloudStatus } from './status.ts';
 

@@ -1,3 +1,4 @@
+import { CLOUD_FLAGS } from '../../db/settings/cloud-defaults.ts';
 import { normalizeCloudServerUrl } from '../../platform/maker-services.ts';
 import type { Role } from '../../rules/access/roles.ts';
 import { type Fields, toText } from '../../rules/fields.ts';
@@ -6,7 +7,7 @@ import { isMaskedSecret } from '../../shop/settings/read-settings.ts';
 import { boolFlag } from '../../shop/settings/values.ts';
 import { reloadCloudLink } from './activity.ts';
 import { refreshRegistrationProfile } from './auto-registration.ts';
-import { CLOUD_FLAGS, writeCloudSettings } from './settings.ts';
+import { writeCloudSettings } from './settings.ts';
 import { type CloudStatus, getCloudStatus } from './status.ts';
 
 export const CLOUD_SERVICES_UNAVAILABLE = 'Cloud services are not available in Pellic';

@@ -1,4 +1,5 @@
 import { isDatabaseMaintenanceActive } from '../../db/maintenance/admission.ts';
+import type { CLOUD_FLAGS } from '../../db/settings/cloud-defaults.ts';
 import { ensureCloudIdentity } from '../../db/settings/installation-identity.ts';
 import { getSettingValue, isSettingTrue, settingOr } from '../../db/settings/settings-store.ts';
 import { log } from '../../platform/log.ts';
@@ -12,24 +13,6 @@ import { type CloudConfig, isHalted, link } from './state.ts';
 
 /** Settings by key. An undefined entry leaves its setting as it is. */
 export type SettingChanges = Readonly<Record<string, string | boolean | undefined>>;
-
-/** These four are stored as "1" and "0". */
-export const CLOUD_FLAGS = [
-  'cloud_sync_enabled',
-  'cloud_orders_enabled',
-  'cloud_reports_enabled',
-  'cloud_command_polling_enabled',
-] as const;
-
-/** What every way of leaving the cloud writes. The consents to diagnostics and telemetry go with it. */
-export const SWITCHED_OFF: SettingChanges = {
-  ...Object.fromEntries(CLOUD_FLAGS.map((flag) => [flag, '0'])),
-  diagnostics_consent: false,
-  telemetry_enabled: false,
-  anonymous_data_consent: false,
-  cloud_services_disabled_by_user: true,
-  cloud_connected: false,
-};
 
 export const SERVICE_REQUEST_FAILED = 'Cloud service request failed';
 
@@ -83,8 +66,10 @@ export function writeCloudSettings(changes: SettingChanges): void {
 export function noteSettings(changes: SettingChanges): void {
   if (isHalted()) return;
   if (isDatabaseMaintenanceActive()) {
+    // A reset gives the till a new identity, and what was learnt under the old one must not reach the fresh database.
+    const identity = link.settings?.pos_hash;
     runBackground(
-      admitted(() => noteSettings(changes)),
+      admitted(() => link.settings?.pos_hash === identity && noteSettings(changes)),
       'settings update',
     );
   } else {

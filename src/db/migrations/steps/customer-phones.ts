@@ -1,9 +1,9 @@
 import type { Database } from 'better-sqlite3';
-import { log } from '../../../platform/log.ts';
 import { type ParsedPhone, parsePhoneE164, stripPhoneDigits } from '../../../rules/customers/phones.ts';
 import { now } from '../../timestamps.ts';
 import { addColumns } from '../schema-edits.ts';
 import { readSetting } from '../setting-edits.ts';
+import { stepLog } from '../step-log.ts';
 
 // Customers are addressed by row id here, because old files hold some whose id is NULL.
 
@@ -41,11 +41,11 @@ export function normalizePhonesAndMergeCustomers(db: Database): void {
       storePhone(db, row, parsed);
       normalized++;
     } else {
-      log.info(`[MIGRATION v23] unparseable: ${id} ${phone}`);
+      stepLog.info(`[MIGRATION v23] unparseable: ${id} ${phone}`);
       unparseable++;
     }
   }
-  log.info(`[MIGRATION v23] normalized: ${normalized}, unparseable: ${unparseable}`);
+  stepLog.info(`[MIGRATION v23] normalized: ${normalized}, unparseable: ${unparseable}`);
   mergeCustomersSharingANumber(db);
   db.exec(UNIQUE_PHONE_INDEX);
   reportRawPhones(db);
@@ -67,7 +67,7 @@ export function normalizeRemainingPhones(db: Database): void {
       unparseable++;
     }
   }
-  log.info(`[MIGRATION v24] normalized: ${normalized}, unparseable: ${unparseable}`);
+  stepLog.info(`[MIGRATION v24] normalized: ${normalized}, unparseable: ${unparseable}`);
 }
 
 function parseStoredPhones(db: Database): (StoredPhone & { parsed: ParsedPhone | null })[] {
@@ -99,7 +99,7 @@ function mergeCustomersSharingANumber(db: Database): void {
     if (survivor) absorb(db, survivor, duplicates);
     merged += duplicates.length;
   }
-  log.info(`[MIGRATION v23] merged ${merged} duplicate customer(s)`);
+  stepLog.info(`[MIGRATION v23] merged ${merged} duplicate customer(s)`);
 }
 
 function absorb(db: Database, survivor: MergeCandidate, duplicates: MergeCandidate[]): void {
@@ -116,13 +116,13 @@ function absorb(db: Database, survivor: MergeCandidate, duplicates: MergeCandida
     db.prepare('DELETE FROM customers WHERE rowid = ?').run(duplicate.row);
   }
   const ids = duplicates.map(({ id }) => id).join(',');
-  log.info(`[MIGRATION v23] merged ${ids} → ${survivor.id} (phone: ${survivor.phone})`);
+  stepLog.info(`[MIGRATION v23] merged ${ids} → ${survivor.id} (phone: ${survivor.phone})`);
 }
 
 function reportRawPhones(db: Database): void {
   const count = (query: string) => Number(db.prepare(query).pluck().get());
   const total = count('SELECT COUNT(*) FROM customers');
   const raw = count("SELECT COUNT(*) FROM customers WHERE phone != '' AND phone NOT LIKE '+%'");
-  log.info(`[MIGRATION v23] verification: ${total} customers, ${raw} still non-E.164`);
-  if (raw > 0) log.warn(`[MIGRATION v23] WARNING: ${raw} customers have unparseable phones (preserved as raw)`);
+  stepLog.info(`[MIGRATION v23] verification: ${total} customers, ${raw} still non-E.164`);
+  if (raw > 0) stepLog.warn(`[MIGRATION v23] WARNING: ${raw} customers have unparseable phones (preserved as raw)`);
 }

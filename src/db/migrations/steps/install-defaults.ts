@@ -1,9 +1,9 @@
 import type { Database } from 'better-sqlite3';
-import { log } from '../../../platform/log.ts';
 import { DEFAULT_CLOUD_SERVER_URL } from '../../../platform/maker-services.ts';
 import { newDeviceSecret, posHashOf } from '../../settings/cloud-defaults.ts';
 import { now } from '../../timestamps.ts';
 import { ensureSetting, seedSettings } from '../setting-edits.ts';
+import { stepLog } from '../step-log.ts';
 import { CLOUD_SYNC_OUTBOX } from './outboxes.ts';
 
 export const TELEMETRY_SCOPE =
@@ -76,7 +76,7 @@ const INSTALL_DEFAULTS = {
 export function seedInstallDefaults(db: Database): void {
   seedSettings(db, INSTALL_DEFAULTS);
   seedCloudSyncDefaults(db);
-  log.info('[DB] Install defaults loaded; first-run setup pending');
+  stepLog.info('[DB] Install defaults loaded; first-run setup pending');
 }
 
 export function seedCloudSyncDefaults(db: Database): void {

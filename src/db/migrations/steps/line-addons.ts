@@ -1,8 +1,8 @@
 import type { Database } from 'better-sqlite3';
-import { log } from '../../../platform/log.ts';
 import { parseJson, toNumber } from '../../../rules/fields.ts';
 import { now } from '../../timestamps.ts';
 import { dropColumn, hasColumn } from '../schema-edits.ts';
+import { stepLog } from '../step-log.ts';
 import { objectsOf, textOf } from '../stored-json.ts';
 
 const ORDER_ITEM_ADDONS = `
@@ -29,16 +29,18 @@ export function moveAddonsIntoRows(db: Database): void {
   db.exec(ORDER_ITEM_ADDONS);
   if (!hasColumn(db, 'order_items', 'addons')) return;
   const { copied, unparseable } = copyAddons(db);
-  log.info(`[MIGRATION v25] backfilled addons for ${copied} order items (${unparseable.length} unparseable, skipped)`);
+  stepLog.info(
+    `[MIGRATION v25] backfilled addons for ${copied} order items (${unparseable.length} unparseable, skipped)`,
+  );
 }
 
 /** The old column goes only when nothing would be lost with it; otherwise it stays for good, unread. */
 export function dropAddonTextColumn(db: Database): void {
   if (!hasColumn(db, 'order_items', 'addons')) return;
   const { copied, unparseable } = copyAddons(db);
-  log.info(`[MIGRATION v30] backfilled ${copied} order_item(s) still missing a normalized addons snapshot`);
+  stepLog.info(`[MIGRATION v30] backfilled ${copied} order_item(s) still missing a normalized addons snapshot`);
   if (unparseable.length > 0) {
-    log.warn(
+    stepLog.warn(
       `[MIGRATION v30] ${unparseable.length} order_item row(s) have unparseable legacy addons JSON ` +
         `(ids: ${unparseable.join(', ')}) and could not be migrated. ` +
         "Leaving the addons column in place so this data isn't lost — please review these rows manually.",
@@ -47,14 +49,14 @@ export function dropAddonTextColumn(db: Database): void {
   }
   const remaining = linesWithoutAddonRows(db).filter(({ addons }) => !isEmptyList(parseJson(addons))).length;
   if (remaining > 0) {
-    log.warn(
+    stepLog.warn(
       `[MIGRATION v30] ${remaining} order_item row(s) still lack a normalized addons snapshot after backfill ` +
         '— skipping the column drop this run.',
     );
     return;
   }
   dropColumn(db, 'order_items', 'addons');
-  log.info(
+  stepLog.info(
     '[MIGRATION v30] Dropped order_items.addons — order_item_addons is now the only place selected addons live.',
   );
 }

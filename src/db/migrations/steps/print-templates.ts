@@ -1,11 +1,11 @@
 import type { Database } from 'better-sqlite3';
 import { sha256Hex } from '../../../platform/digest.ts';
-import { log } from '../../../platform/log.ts';
 import {
   serializeMerchantTemplatePayload,
   validateMerchantTemplateText,
 } from '../../../print/templates/merchant-template.ts';
 import { overwriteSetting, readSetting } from '../setting-edits.ts';
+import { stepLog } from '../step-log.ts';
 
 export const MERCHANT_PRINT_TEMPLATES = `
   CREATE TABLE IF NOT EXISTS merchant_print_templates (
@@ -67,7 +67,7 @@ export function canonicalizeMerchantTemplates(db: Database): void {
     store.run(payload, previous, sha256Hex(payload), id);
     written++;
   }
-  log.info(
+  stepLog.info(
     `[MIGRATION v73] normalized ${written} merchant template payload(s); ` +
       `${templates.length - written} already canonical or left untouched`,
   );

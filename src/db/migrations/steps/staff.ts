@@ -1,9 +1,9 @@
 import bcrypt from 'bcrypt';
 import type { Database } from 'better-sqlite3';
-import { log } from '../../../platform/log.ts';
 import { ROLE_KEYS } from '../../../rules/access/roles.ts';
 import { now } from '../../timestamps.ts';
 import { addColumns, allColumns, hasColumn, rebuildTable } from '../schema-edits.ts';
+import { stepLog } from '../step-log.ts';
 
 export const USER_ROLE_SQL_CHECK = `CHECK (role IN (${ROLE_KEYS.map((role) => `'${role}'`).join(', ')}))`;
 
@@ -109,7 +109,7 @@ function stillHasDemoPassword(id: string, hash: string): boolean {
   try {
     return bcrypt.compareSync(RETIRED_DEMO_PASSWORD, hash);
   } catch {
-    log.warn(`[DB] Could not inspect demo credential for ${id}`);
+    stepLog.warn(`[DB] Could not inspect demo credential for ${id}`);
     return false;
   }
 }

@@ -97,18 +97,22 @@ const SET_ATTEMPTS_ASIDE = `
   DROP TABLE whatsapp_message_attempts;
 `;
 
-const BRING_ATTEMPTS_BACK = `
+export const MESSAGE_ATTEMPTS = `
   CREATE TABLE IF NOT EXISTS whatsapp_message_attempts (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
     message_id INTEGER NOT NULL REFERENCES whatsapp_messages(id) ON DELETE CASCADE,
     external_message_id TEXT NOT NULL UNIQUE,
     created_at TEXT NOT NULL
   );
+  CREATE INDEX IF NOT EXISTS idx_whatsapp_message_attempts_message_id ON whatsapp_message_attempts (message_id);
+`;
+
+const BRING_ATTEMPTS_BACK = `
+  ${MESSAGE_ATTEMPTS}
   INSERT OR IGNORE INTO whatsapp_message_attempts (id, message_id, external_message_id, created_at)
   SELECT id, message_id, external_message_id, created_at FROM whatsapp_message_attempts_v122_bak
   WHERE message_id IN (SELECT id FROM whatsapp_messages);
   DROP TABLE whatsapp_message_attempts_v122_bak;
-  CREATE INDEX IF NOT EXISTS idx_whatsapp_message_attempts_message_id ON whatsapp_message_attempts (message_id);
 `;
 
 export function addWhatsappMessaging(db: Database): void {
