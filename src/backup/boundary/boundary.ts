@@ -11,55 +11,56 @@ import { ignoringFailure } from '../failures.ts';
 import { databaseRestoreRecoveryDecision, type RecoveryDecision } from './decision.ts';
 import { type DriveLink, driveLink } from './drive-link.ts';
 import { removeRestoreIntent, restoreIntentExists, writeRestoreIntent } from './intent.ts';
+import { RecoveryRetries } from './retries.ts';
 
 export interface BoundaryOptions {
   /** Gives up an earlier boundary that can never settle. Only for a wipe, which drops the Drive link in any case. */
   readonly discardUnresolvedBoundary?: boolean;
 }
 
-const RESTORE_RECOVERY_RETRY_DELAYS_MS = [1000, 5000, 30_000];
+/**
+ * - "closed": nothing is being replaced, and Drive works.
+ * - "open": a replacement is under way, or its intent file was found on disk. Drive work is refused.
+ * - "unsettled": nobody can tell how a replacement ended, or the clean-up after it failed. Drive work is refused until a
+ *   retry, a new sign-in, a wipe or the next start settles it.
+ */
+type BoundaryState = 'closed' | 'open' | 'unsettled';
+
 const STILL_PREPARED = 'Prepared database replacement recovery remains pending';
 
 /**
  * Every replacement of the database passes here, with Google Drive connected or not. Opening stops all Drive work and
  * records the intent on disk. After a commit the Drive sign-in is dropped and the journal finalized; without one the
- * sign-in stays and the journal is aborted. What cannot be settled is retried, and at the latest by the next start.
+ * sign-in stays and the journal is aborted. The intent file is how the state outlives a crash.
  */
 export class ReplacementBoundary {
-  /** Drive work is refused. */
-  #databaseRestorePending = false;
-  /** A prepared replacement has been neither completed nor released. */
-  #databaseRestoreInProcess = false;
-  /** The outcome is not settled, or the clean-up failed. The retries own the boundary. */
-  #cleanupPending = false;
-  #restoreRecoveryRetryTimer: NodeJS.Timeout | undefined;
-  #restoreRecoveryRetryCount = 0;
+  #state: BoundaryState = 'closed';
+  /** A caller is between its prepare and its complete or release. Nobody may take the boundary from it, not even a wipe. */
+  #isHeld = false;
+  readonly #retries = new RecoveryRetries();
 
   constructor(private readonly drive: () => DriveLink) {}
 
   get restoreInvalidationCleanupPending(): boolean {
-    return this.#cleanupPending;
+    return this.#state === 'unsettled';
   }
 
-  /** Whether the boundary is open. An intent that is found on disk opens it. */
+  /** Whether Drive work is refused. An intent that is found on disk opens the boundary. */
   restoreInvalidationActive(): boolean {
-    if (restoreIntentExists()) this.#databaseRestorePending = true;
-    return this.#databaseRestorePending || this.#cleanupPending;
+    if (restoreIntentExists()) this.#move('closed', 'open');
+    return this.#state !== 'closed';
   }
 
   /** Once this has resolved, `releaseDatabaseRestore` is due on every way out. */
   async prepareForDatabaseRestore({ discardUnresolvedBoundary = false }: BoundaryOptions = {}): Promise<void> {
-    if (this.#databaseRestoreInProcess) throw conflict();
-    const wasOpen = this.#databaseRestorePending || this.#cleanupPending;
-    if (this.restoreInvalidationActive()) {
-      if (this.drive().isBusy() || (wasOpen && !discardUnresolvedBoundary)) throw conflict();
-      this.#settleEarlierBoundary(discardUnresolvedBoundary);
-    }
-    this.#databaseRestoreInProcess = true;
+    if (this.#isHeld) throw conflict();
+    if (this.#state !== 'closed' && !discardUnresolvedBoundary) throw conflict();
+    if (this.restoreInvalidationActive()) this.#settleEarlierBoundary(discardUnresolvedBoundary);
+    this.#isHeld = true;
     try {
       await this.#open();
     } catch (error) {
-      this.#databaseRestoreInProcess = false;
+      this.#isHeld = false;
       throw error;
     }
   }
@@ -72,13 +73,13 @@ export class ReplacementBoundary {
 
   /** Closes the boundary after a commit. Never throws: the replacement stands. */
   completeDatabaseRestore(): { committed: true; cleanupPending: boolean } {
-    this.#databaseRestoreInProcess = false;
+    this.#isHeld = false;
     let deferred = '[Google Drive] Post-restore cleanup deferred:';
     try {
       const journal = getDatabaseReplacementJournal();
       const decision = journal ? 'committed' : this.#decide(null);
       if (decision === 'ambiguous') {
-        return { committed: true, cleanupPending: this.#cleanupPending || restoreIntentExists() };
+        return { committed: true, cleanupPending: this.#state === 'unsettled' || restoreIntentExists() };
       }
       if (decision === 'committed') {
         this.#invalidateAfterDatabaseRestore(journal);
@@ -95,17 +96,17 @@ export class ReplacementBoundary {
 
   /** Never throws. */
   releaseDatabaseRestore(): void {
-    this.#databaseRestoreInProcess = false;
-    if (this.#cleanupPending) return;
+    this.#isHeld = false;
+    if (this.#state === 'unsettled') return;
     try {
       if (restoreIntentExists() || getDatabaseReplacementJournal()?.phase === 'prepared') {
         this.clearDatabaseRestoreInvalidation();
       } else {
-        this.#databaseRestorePending = false;
+        this.#state = 'closed';
       }
     } catch (error) {
       log.warn('[Google Drive] Restore cancellation cleanup deferred:', error);
-      this.#deferCleanup();
+      this.#markUnsettled();
     }
   }
 
@@ -122,7 +123,7 @@ export class ReplacementBoundary {
         this.closeBoundary();
       }
     } catch (error) {
-      this.#deferCleanup();
+      this.#markUnsettled();
       throw error;
     }
   }
@@ -132,13 +133,13 @@ export class ReplacementBoundary {
     try {
       const journal = getDatabaseReplacementJournal();
       const isCommitted = journal?.phase === 'committed';
-      if (!isCommitted && !restoreIntentExists() && !this.#cleanupPending) return;
-      this.#databaseRestorePending = true;
-      if (!isCommitted && this.#decide(journal) === 'ambiguous') this.#deferCleanup();
+      if (!isCommitted && !restoreIntentExists() && this.#state !== 'unsettled') return;
+      this.#move('closed', 'open');
+      if (!isCommitted && this.#decide(journal) === 'ambiguous') this.#markUnsettled();
       else this.clearDatabaseRestoreInvalidation();
     } catch (error) {
       log.error('[Google Drive] Restore invalidation recovery failed:', error);
-      this.#deferCleanup();
+      this.#markUnsettled();
     }
   }
 
@@ -151,31 +152,31 @@ export class ReplacementBoundary {
 
   /** Removes the intent and lets Drive work again, without asking whether it may: a new sign-in ends with this. */
   closeBoundary(): void {
-    this.#clearRestoreInvalidationIntent();
-    this.#resumeDrive();
+    this.#close();
+    this.drive().armScheduling();
   }
 
   cancelRecoveryRetry(): void {
-    clearTimeout(this.#restoreRecoveryRetryTimer);
-    this.#restoreRecoveryRetryTimer = undefined;
+    this.#retries.cancel();
   }
 
   /** A job has the queue to itself and no request outlives its operation, so with one there is no work to stop. */
   async #open(jobId?: string): Promise<void> {
-    this.#databaseRestorePending = true;
+    this.#state = 'open';
     try {
       if (!jobId) await this.drive().stopWork();
-      this.#databaseRestorePending = true;
-      this.#cleanupPending = false;
+      // A sign-in or a recovery that ended meanwhile may have changed the state.
+      this.#state = 'open';
       writeRestoreIntent(jobId);
     } catch (error) {
-      if (restoreIntentExists()) this.#deferCleanup();
-      else this.#databaseRestorePending = false;
+      if (restoreIntentExists()) this.#markUnsettled();
+      else this.#move('open', 'closed');
       throw error;
     }
   }
 
   #settleEarlierBoundary(mayDiscard: boolean): void {
+    if (this.drive().isBusy()) throw conflict();
     try {
       this.clearDatabaseRestoreInvalidation();
     } catch (error) {
@@ -199,7 +200,7 @@ export class ReplacementBoundary {
   /** Drops all that bound this installation to a Google account. The intent goes last, so that a crash repeats the rest. */
   #invalidateAfterDatabaseRestore(journal: ReplacementJournalHandle | null, options: BoundaryOptions = {}): void {
     if (journal?.phase === 'prepared') {
-      this.#deferCleanup();
+      this.#markUnsettled();
       throw new Error(STILL_PREPARED);
     }
     if (!journal && !options.discardUnresolvedBoundary && this.#decide(null) !== 'committed') {
@@ -210,47 +211,43 @@ export class ReplacementBoundary {
     drive.deleteTokens();
     clearGoogleDriveRestoreBinding();
     if (journal) finalizeDatabaseReplacementJournal(journal);
-    this.#clearRestoreInvalidationIntent();
+    this.#close();
     ignoringFailure(() => drive.removeRestoreResult());
-    this.#resumeDrive();
+    drive.armScheduling();
   }
 
-  #clearRestoreInvalidationIntent(): void {
+  #close(): void {
     try {
       removeRestoreIntent();
     } catch (error) {
-      this.#deferCleanup();
+      this.#markUnsettled();
       throw error;
     }
-    this.#cleanupPending = false;
-    this.#restoreRecoveryRetryCount = 0;
-    this.cancelRecoveryRetry();
+    this.#state = 'closed';
+    this.#retries.reset();
   }
 
-  #resumeDrive(): void {
-    this.#databaseRestorePending = false;
-    this.drive().armScheduling();
+  /** Any state other than `from` stays as it is. */
+  #move(from: BoundaryState, to: BoundaryState): void {
+    if (this.#state === from) this.#state = to;
   }
 
   #decide(journal: ReplacementJournalHandle | null): RecoveryDecision {
     return databaseRestoreRecoveryDecision(journal, this.drive().readTokenState());
   }
 
-  #deferCleanup(): void {
-    this.#cleanupPending = true;
-    this.#scheduleRestoreRecoveryRetry();
+  #markUnsettled(): void {
+    this.#state = 'unsettled';
+    this.#scheduleRetry();
   }
 
-  #scheduleRestoreRecoveryRetry(): void {
-    const delay = RESTORE_RECOVERY_RETRY_DELAYS_MS[this.#restoreRecoveryRetryCount];
-    if (this.#restoreRecoveryRetryTimer || delay === undefined || this.drive().isStopping()) return;
-    this.#restoreRecoveryRetryCount += 1;
-    this.#restoreRecoveryRetryTimer = setTimeout(() => {
-      this.#restoreRecoveryRetryTimer = undefined;
+  #scheduleRetry(): void {
+    if (this.drive().isStopping()) return;
+    this.#retries.schedule(() => {
       this.recoverDatabaseRestoreInvalidation();
-      if (this.restoreInvalidationActive()) this.#scheduleRestoreRecoveryRetry();
+      if (this.restoreInvalidationActive()) this.#scheduleRetry();
       else this.drive().start();
-    }, delay).unref();
+    });
   }
 }
 
