@@ -43,9 +43,8 @@ it('copies a shop that has data once in 24 hours, keeps five, and leaves future 
 
 it('gives two copies of one millisecond different names, and reports one that cannot be made', async () => {
   const backup = await backUp(shop);
-  retainBackupLocally(backup);
-  retainBackupLocally(backup);
-  expect(retainBackupLocally(`${backup}.missing`)).toBeNull();
+  await Promise.all([retainBackupLocally(backup), retainBackupLocally(backup)]);
+  expect(await retainBackupLocally(`${backup}.missing`)).toBeNull();
   expect(copies()).toEqual([copyOf(10), 'mirel-backup-2026-03-10T12-00-00-001Z.db']);
 });
 

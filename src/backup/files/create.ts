@@ -1,19 +1,19 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync } from 'node:fs';
+import { rename, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { stampBackupFile } from '../../db/backup-stamp.ts';
 import { getCurrentSchemaVersion, getDatabase } from '../../db/connection.ts';
-import { throwIfDatabaseMaintenanceAborted, withDatabaseMaintenanceLock } from '../../db/maintenance/admission.ts';
+import { throwIfDatabaseMaintenanceAborted, withDatabaseCopyLock } from '../../db/maintenance/admission.ts';
 import { getBackupDir } from '../../db/paths.ts';
-import { companionsOf, copyDurably, requireFolderSynced } from '../../db/replacement/files.ts';
-import { syncDirectory, syncFile } from '../../platform/atomic-file.ts';
+import { companionsOf } from '../../db/replacement/files.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
 import { fileNameTime } from '../../rules/backup-names.ts';
 import { errorCode } from '../../rules/errors.ts';
 import { isOneOf } from '../../rules/fields.ts';
-import { ignoringFailure } from '../failures.ts';
 import { isLiveDatabaseOrCompanion } from '../live-file.ts';
+import { copyAndFlush, flushFile, flushFolder, removeQuietly } from './disk.ts';
 
 export interface BackupResult {
   path: string;
@@ -25,41 +25,71 @@ export interface BackupOptions {
   readonly stagingDirectory?: string;
 }
 
-const PAGES_PER_STEP = 100;
-
-/** Copies the live database into one stamped, self-contained file: the target, or else a new managed backup. */
-export function createBackup(target?: string, signal?: AbortSignal, options?: BackupOptions): Promise<BackupResult> {
-  return withDatabaseMaintenanceLock((lockSignal) => createBackupUnlocked(target, lockSignal, options), signal);
+interface BackupPaths {
+  /** Where SQLite writes its copy. Without a target, that is the backup. */
+  readonly temporary: string;
+  readonly stagedTarget: string;
+  readonly path: string;
 }
 
-/** For a caller that holds the maintenance lock. A failure leaves no part of a file, and a target as it was. */
-export async function createBackupUnlocked(
-  target?: string,
-  signal?: AbortSignal,
-  { stagingDirectory }: BackupOptions = {},
-): Promise<BackupResult> {
-  throwIfDatabaseMaintenanceAborted(signal);
-  log.info('[DB] createBackup: Starting...');
-  const suffix = randomBytes(4).toString('hex');
-  const stagingFolder = stagingDirectory ? resolve(stagingDirectory) : getBackupDir();
-  const temporary = join(stagingFolder, `mirel-backup-${fileNameTime(new Date())}-${suffix}.db`);
-  const path = target ? resolve(target) : temporary;
-  const stagedTarget = join(dirname(path), `.${basename(path)}.tmp-${suffix}`);
-  for (const folder of [getBackupDir(), stagingFolder]) mkdirSync(folder, { recursive: true });
-  assertSafeTarget(path);
+/** Runs the work alone on the database. */
+type Exclusively = <T>(work: (signal?: AbortSignal) => Promise<T>) => Promise<T>;
 
+const PAGES_PER_STEP = 100;
+
+const temporariesInUse = new Set<string>();
+
+/**
+ * Copies the live database into one stamped, self-contained file: the target, or else a new managed backup. Tills are
+ * kept out only while SQLite copies. A failure leaves no part of a file, and a target as it was.
+ */
+export function createBackup(target?: string, signal?: AbortSignal, options?: BackupOptions): Promise<BackupResult> {
+  return backUp((work) => withDatabaseCopyLock(work, signal), target, options);
+}
+
+/** For a caller that holds the maintenance lock. */
+export function createBackupUnlocked(target?: string, signal?: AbortSignal): Promise<BackupResult> {
+  return backUp((work) => work(signal), target);
+}
+
+/** Such a file has the name of a managed backup, but may yet be moved or removed. */
+export function isUnfinishedBackup(path: string): boolean {
+  return temporariesInUse.has(resolve(path));
+}
+
+async function backUp(exclusively: Exclusively, target?: string, options?: BackupOptions): Promise<BackupResult> {
+  let paths: BackupPaths | undefined;
   try {
-    const schemaVersion = await copyLiveDatabase(temporary, signal);
-    if (target) moveIntoPlace(temporary, stagedTarget, path);
-    removeQuietly(companionsOf(path));
-    syncFile(path);
-    requireFolderSynced(dirname(path), 'Could not durably persist backup file');
+    const { schemaVersion, signal, ...made } = await exclusively(async (signal) => {
+      throwIfDatabaseMaintenanceAborted(signal);
+      log.info('[DB] createBackup: Starting...');
+      paths = preparePaths(target, options);
+      temporariesInUse.add(paths.temporary);
+      return { ...paths, signal, schemaVersion: await copyLiveDatabase(paths.temporary, signal) };
+    });
+    const { path } = made;
+    if (target) await moveIntoPlace(made, signal);
+    await removeQuietly(...companionsOf(path));
+    await flushFile(path);
+    await requireFolderFlushed(dirname(path), 'Could not durably persist backup file');
     log.info(`[DB] ${target ? 'Backup saved to' : 'Backup created'}: ${path} (schema v${schemaVersion})`);
     return { path, schemaVersion };
   } catch (error) {
-    removeQuietly([temporary, stagedTarget, ...companionsOf(temporary)]);
+    if (paths) await removeQuietly(paths.temporary, paths.stagedTarget, ...companionsOf(paths.temporary));
     throw error;
+  } finally {
+    if (paths) temporariesInUse.delete(paths.temporary);
   }
+}
+
+function preparePaths(target: string | undefined, { stagingDirectory }: BackupOptions = {}): BackupPaths {
+  const suffix = randomBytes(4).toString('hex');
+  const stagingFolder = resolve(stagingDirectory || getBackupDir());
+  const temporary = join(stagingFolder, `mirel-backup-${fileNameTime(new Date())}-${suffix}.db`);
+  const path = target ? resolve(target) : temporary;
+  for (const folder of [getBackupDir(), stagingFolder]) mkdirSync(folder, { recursive: true });
+  assertSafeTarget(path);
+  return { temporary, stagedTarget: join(dirname(path), `.${basename(path)}.tmp-${suffix}`), path };
 }
 
 function assertSafeTarget(path: string): void {
@@ -74,33 +104,44 @@ function assertSafeTarget(path: string): void {
 /** Gives the version that it stamped. */
 async function copyLiveDatabase(path: string, signal?: AbortSignal): Promise<number> {
   log.info('[DB] createBackup: Backing up to temp:', path);
-  await getDatabase().backup(path, {
-    progress() {
-      throwIfDatabaseMaintenanceAborted(signal);
-      return PAGES_PER_STEP;
-    },
-  });
+  // SQLite's last step flushes the copy on the event loop. Flushing in the background leaves it little to wait for,
+  // and a failure of the disk is still reported there.
+  let flushing: Promise<void> | undefined;
+  const flushed = () => {
+    flushing = undefined;
+  };
+  try {
+    await getDatabase().backup(path, {
+      progress() {
+        throwIfDatabaseMaintenanceAborted(signal);
+        flushing ??= flushFile(path).then(flushed, flushed);
+        return PAGES_PER_STEP;
+      },
+    });
+  } finally {
+    await flushing;
+  }
   throwIfDatabaseMaintenanceAborted(signal);
   const schemaVersion = getCurrentSchemaVersion();
   stampBackupFile(path, schemaVersion, host().version);
   return schemaVersion;
 }
 
-/** The target may be on another file system, so the copy goes beside it first and takes its name only when complete. */
-function moveIntoPlace(temporary: string, stagedTarget: string, path: string): void {
+/** The target may be on another file system, so the file goes beside it first and takes its name only when complete. */
+async function moveIntoPlace({ temporary, stagedTarget, path }: BackupPaths, signal?: AbortSignal): Promise<void> {
   const onWindows = process.platform === 'win32';
-  copyDurably(temporary, stagedTarget);
-  requireFolderSynced(dirname(path), 'Could not durably stage backup target');
+  await rename(temporary, stagedTarget).catch(() => copyAndFlush(temporary, stagedTarget, signal));
+  await requireFolderFlushed(dirname(path), 'Could not durably stage backup target');
   try {
-    renameSync(stagedTarget, path);
+    await rename(stagedTarget, path);
   } catch (error) {
     if (!onWindows || !existsSync(path)) throw error;
-    rmSync(path);
-    renameSync(stagedTarget, path);
+    await rm(path);
+    await rename(stagedTarget, path);
   }
-  syncDirectory(dirname(path));
+  await flushFolder(dirname(path));
   try {
-    rmSync(temporary);
+    await rm(temporary, { force: true });
   } catch (error) {
     // A virus scanner may hold a new file for a moment.
     if (!onWindows || !isOneOf(['EBUSY', 'EPERM'], errorCode(error))) throw error;
@@ -108,6 +149,6 @@ function moveIntoPlace(temporary: string, stagedTarget: string, path: string): v
   }
 }
 
-function removeQuietly(paths: readonly string[]): void {
-  for (const path of paths) ignoringFailure(() => rmSync(path, { force: true }));
+async function requireFolderFlushed(folder: string, message: string): Promise<void> {
+  if (!(await flushFolder(folder)) && process.platform !== 'win32') throw new Error(message);
 }

@@ -1,27 +1,28 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { getDbPath } from '../../db/paths.ts';
 import { fileNameTime } from '../../rules/backup-names.ts';
-import { ignoringFailure } from '../failures.ts';
 import { createBackup } from './create.ts';
 
 export interface DownloadSnapshot {
   readonly path: string;
   /** The name to offer it under. */
   readonly fileName: string;
-  discard(): void;
+  /** Never fails. */
+  discard(): Promise<void>;
 }
 
 /** A backup that lives only as long as its transfer, which can then run without the maintenance lock. */
 export async function createDownloadSnapshot(signal?: AbortSignal): Promise<DownloadSnapshot> {
   const folder = mkdtempSync(join(dirname(getDbPath()), '.mirel-download-'));
   const fileName = `mirel-database-${fileNameTime(new Date())}.db`;
-  const discard = () => ignoringFailure(() => rmSync(folder, { recursive: true, force: true }));
+  const discard = () => rm(folder, { recursive: true, force: true }).catch(() => {});
   try {
     const { path } = await createBackup(join(folder, 'mirel-database.db'), signal);
     return { path, fileName, discard };
   } catch (error) {
-    discard();
+    await discard();
     throw error;
   }
 }

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { linkSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { linkSync, mkdirSync, readdirSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { syncDirectory } from '../../platform/atomic-file.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
 import { fileNameTime } from '../../rules/backup-names.ts';
 import { DAY_MS } from '../../rules/durations.ts';
 import { errorCode } from '../../rules/errors.ts';
-import { ignoringFailure } from '../failures.ts';
+import { flushFolder, removeQuietly } from '../files/disk.ts';
 
 /** The folder of daily copies. It is the owner's, so a file there counts as ours only when its whole name says so. */
 
@@ -44,12 +44,8 @@ export function newStagingPath(folder: string): string {
   return join(folder, `.mirel-backup-${randomUUID()}.tmp`);
 }
 
-export function discardStagingFile(staging: string): void {
-  ignoringFailure(() => rmSync(staging, { force: true }));
-}
-
 /** Gives a finished copy its name. A hard link, unlike a rename, never replaces a file. */
-export function publishBackup(staging: string, folder: string): string {
+export async function publishBackup(staging: string, folder: string): Promise<string> {
   for (let nameTime = currentTime(); ; nameTime++) {
     const name = localBackupFileName(nameTime);
     try {
@@ -59,18 +55,18 @@ export function publishBackup(staging: string, folder: string): string {
       throw error;
     }
     lastPublication = { wallTime: Date.now(), nameTime };
-    discardStagingFile(staging);
-    syncDirectory(folder);
+    await removeQuietly(staging);
+    await flushFolder(folder);
     return name;
   }
 }
 
 /** Keeps the copy just written and the newest others. */
-export function pruneLocalBackups(folder: string, justWritten: string): void {
+export async function pruneLocalBackups(folder: string, justWritten: string): Promise<void> {
   const others = listLocalBackups(folder).filter(({ name }) => name !== justWritten);
   for (const { name } of others.slice(LOCAL_BACKUP_RETENTION - 1)) {
     try {
-      rmSync(join(folder, name));
+      await rm(join(folder, name));
     } catch (error) {
       log.warn(`[LocalBackup] Could not remove old backup ${name}:`, error);
     }

@@ -1,12 +1,11 @@
 import { join } from 'node:path';
-import { copyDurably } from '../../db/replacement/files.ts';
 import { isSettingNotFalse, upsertSetting } from '../../db/settings/settings-store.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { log } from '../../platform/log.ts';
 import { HOUR_MS, MINUTE_MS } from '../../rules/durations.ts';
 import { createBackup } from '../files/create.ts';
+import { copyAndFlush, removeQuietly } from '../files/disk.ts';
 import {
-  discardStagingFile,
   getLastLocalBackupAt,
   getLocalBackupDir,
   isLocalBackupDue,
@@ -82,16 +81,16 @@ export function localBackupStatus() {
 }
 
 /** Keeps a copy of a finished backup among the daily ones. Null when that is switched off or fails; never throws. */
-export function retainBackupLocally(backupPath: string): string | null {
+export async function retainBackupLocally(backupPath: string): Promise<string | null> {
   let staging: string | undefined;
   try {
     if (!isLocalBackupEnabled()) return null;
     const folder = getLocalBackupDir();
     staging = newStagingPath(folder);
-    copyDurably(backupPath, staging);
-    return publish(staging, folder);
+    await copyAndFlush(backupPath, staging);
+    return await publish(staging, folder);
   } catch (error) {
-    if (staging) discardStagingFile(staging);
+    if (staging) await removeQuietly(staging);
     log.warn('[LocalBackup] Could not keep a copy of the backup:', error);
     return null;
   }
@@ -103,15 +102,15 @@ async function backUpIfDue(signal: AbortSignal): Promise<void> {
   const staging = newStagingPath(folder);
   try {
     await createBackup(staging, signal);
-    if (!signal.aborted && isLocalBackupEnabled()) publish(staging, folder);
+    if (!signal.aborted && isLocalBackupEnabled()) await publish(staging, folder);
   } finally {
-    discardStagingFile(staging);
+    await removeQuietly(staging);
   }
 }
 
-function publish(staging: string, folder: string): string {
-  const name = publishBackup(staging, folder);
-  pruneLocalBackups(folder, name);
+async function publish(staging: string, folder: string): Promise<string> {
+  const name = await publishBackup(staging, folder);
+  await pruneLocalBackups(folder, name);
   return join(folder, name);
 }
 

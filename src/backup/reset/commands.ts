@@ -19,7 +19,7 @@ export function initializeDatabase(signal?: AbortSignal) {
   return withReplacementBoundary(
     async () => {
       const { backupPath, localBackupFailed } = await keepingLocalCopy(() => resetDatabaseWithBackup(signal));
-      return { success: true, backupPath, ...completeReplacement(), localBackupFailed };
+      return { success: true, backupPath, ...completeReplacement(), localBackupFailed: await localBackupFailed };
     },
     { discardUnresolvedBoundary: true },
   );
@@ -39,7 +39,7 @@ export async function changeCurrency(request: Fields, signal?: AbortSignal) {
       const reset = await keepingLocalCopy(() => resetDatabaseForCurrencyChange(currency, currentCurrency, signal));
       const { backupPath, localBackupFailed } = reset;
       const cleanupPending = completeReplacement().cleanupPending || reset.cleanupPending;
-      return { success: true, currency, backupPath, cleanupPending, localBackupFailed };
+      return { success: true, currency, backupPath, cleanupPending, localBackupFailed: await localBackupFailed };
     });
   } catch (error) {
     if (errorCode(error) === 'ERR_CURRENCY_CHANGED') throw new Refusal(409, CURRENCY_CHANGED);
@@ -47,10 +47,13 @@ export async function changeCurrency(request: Fields, signal?: AbortSignal) {
   }
 }
 
-/** Puts the safety backup where the owner can find it, unless they have switched such copies off. */
+/**
+ * Puts the safety backup where the owner can find it, unless they have switched such copies off. The copy may take a
+ * while, so its outcome is a promise, to be awaited once the replacement is complete.
+ */
 async function keepingLocalCopy(reset: () => Promise<ResetResult>) {
   const wasEnabled = isLocalBackupEnabled();
   const result = await reset();
   if (!wasEnabled) setLocalBackupEnabled(false);
-  return { ...result, localBackupFailed: wasEnabled && retainBackupLocally(result.backupPath) === null };
+  return { ...result, localBackupFailed: wasEnabled && retainBackupLocally(result.backupPath).then((path) => !path) };
 }

@@ -21,6 +21,7 @@ let maintenanceTail: Promise<unknown> = Promise.resolve();
 const shutdown = new AbortController();
 const startListeners = new Set<() => unknown>();
 const endListeners = new Set<() => unknown>();
+const rewriteListeners = new Set<() => Promise<void>>();
 
 const drainWaiters = new WaitingRoom();
 const requestWaiters = new WaitingRoom();
@@ -92,6 +93,20 @@ function runCounted<T>(operation: () => T | PromiseLike<T>): Promise<T> {
 export function withDatabaseMaintenanceLock<T>(
   operation: (signal: AbortSignal) => T | PromiseLike<T>,
   callerSignal?: AbortSignal,
+  timeoutMs?: number,
+): Promise<T> {
+  const rewrite = async (signal: AbortSignal) => {
+    for (const listener of rewriteListeners) await listener();
+    throwIfDatabaseMaintenanceAborted(signal);
+    return operation(signal);
+  };
+  return withDatabaseCopyLock(rewrite, callerSignal, timeoutMs);
+}
+
+/** The same lock for an operation that only copies the database. Long reads, which are not counted, go on beside it. */
+export function withDatabaseCopyLock<T>(
+  operation: (signal: AbortSignal) => T | PromiseLike<T>,
+  callerSignal?: AbortSignal,
   timeoutMs = MAINTENANCE_DRAIN_TIMEOUT_MS,
 ): Promise<T> {
   const signal = callerSignal ? AbortSignal.any([shutdown.signal, callerSignal]) : shutdown.signal;
@@ -156,6 +171,11 @@ export function registerDatabaseMaintenanceStartListener(listener: () => unknown
 export function registerDatabaseMaintenanceEndListener(listener: () => unknown): () => void {
   endListeners.add(listener);
   return () => void endListeners.delete(listener);
+}
+
+/** The listener is awaited after the drain, before a holder that may rewrite or replace the file begins its work. */
+export function registerDatabaseRewriteListener(listener: () => Promise<void>): void {
+  rewriteListeners.add(listener);
 }
 
 function notify(listeners: Iterable<() => unknown>, failureLine: string): void {

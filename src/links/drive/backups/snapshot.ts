@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { isManagedBackupFile } from '../../../backup/files/catalogue.ts';
 import { createBackup } from '../../../backup/files/create.ts';
+import { removeQuietly } from '../../../backup/files/disk.ts';
 import { getBackupMetadata } from '../../../backup/files/stamp.ts';
 import { companionsOf, isRegularFile, pathEntryExists } from '../../../db/replacement/files.ts';
 import { boundedSignal } from '../../../platform/outbound-http.ts';
@@ -52,6 +53,11 @@ export async function snapshotFromPending(pending: PendingUpload, signal: AbortS
   const hasSameStamps = schemaVersion === pending.schema_version && appVersion === pending.app_version;
   if (!hasSameBytes || !hasSameStamps || !backupCreatedAt) fail('local_file_missing');
   return { ...pending, backup_created_at: backupCreatedAt };
+}
+
+/** Deleting a large file takes a while, and no till is to wait for it. A managed backup stays. */
+export async function removeUploadedSnapshot({ local_path }: PendingUpload): Promise<void> {
+  if (isStagingFile(local_path, 'upload')) await removeQuietly(local_path, ...companionsOf(local_path));
 }
 
 async function copyDatabase(path: string, signal: AbortSignal): Promise<void> {
