@@ -5,7 +5,7 @@ import { stagingFolder } from '../../src/links/drive/backups/staging.ts';
 import { googleDrive } from '../../src/links/drive/service.ts';
 import { sha256Hex } from '../../src/platform/digest.ts';
 import { clock } from '../support/clock.ts';
-import { DRIVE, google, refused, useDriveShop } from './linked-shop.ts';
+import { DRIVE, google, loggedFailures, refused, useDriveShop } from './linked-shop.ts';
 
 const { shop, status, settled, connect, startBackup, backUp, hourlyCheck, staged } = useDriveShop();
 
@@ -67,6 +67,36 @@ it('tries three times, then sends the same snapshot after 5 and after 10 more mi
   clock.advance({ minutes: 10 });
   expect(await hourlyCheck()).toMatchObject({ last_success_kind: 'manual', job: { state: 'succeeded' } });
   expect(google.backups.map(({ name }) => name)).toEqual(['corner_caf_backup_2026-03-10T12-00-00-000_manual.db']);
+});
+
+it.each([
+  ['upload_failed', 'an expired upload session', CHUNK, 404, 'notFound', 'Drive no longer has the upload session'],
+  [
+    'quota_exceeded',
+    'a rate limit on the folder',
+    /GET \/drive\/v3\/files\//,
+    403,
+    'userRateLimitExceeded',
+    'HTTP 403',
+  ],
+])('reports and logs %s for %s, and the schedule goes on', async (code, _fault, route, status, reason, logged) => {
+  await connect().ok();
+  const failures = loggedFailures();
+  google.refuse(route, status, reason);
+  expect(await backUp()).toMatchObject({ last_error: code });
+  expect(failures()).toEqual([expect.stringContaining(`[Google Drive] Backup failed: ${code}: ${logged}`)]);
+
+  google.behave();
+  clock.advance({ hours: 1 });
+  expect(await hourlyCheck()).toMatchObject({ last_backup_status: 'success', last_error: null });
+});
+
+it('logs why the line failed', async () => {
+  await connect().ok();
+  const failures = loggedFailures();
+  google.on(START_UPLOAD, (res) => void res.destroy());
+  expect(await backUp()).toMatchObject({ last_error: 'offline' });
+  expect(failures()).toEqual(['[Google Drive] Backup failed: offline: fetch failed: other side closed']);
 });
 
 it('waits for the owner after a refusal, and drops a snapshot that has changed on disk', async () => {

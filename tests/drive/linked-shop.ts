@@ -1,6 +1,6 @@
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach } from 'vitest';
+import { afterEach, beforeEach, onTestFinished, vi } from 'vitest';
 import { listFolder } from '../../src/db/replacement/files.ts';
 import { DRIVE_RESTORE_CONFIRMATION } from '../../src/links/drive/backups/jobs.ts';
 import { maybeRunScheduled } from '../../src/links/drive/backups/schedule.ts';
@@ -8,6 +8,7 @@ import { stagingFolder } from '../../src/links/drive/backups/staging.ts';
 import { googleEndpoints, PUBLIC_GOOGLE } from '../../src/links/drive/google/endpoints.ts';
 import { driveQueue } from '../../src/links/drive/queue.ts';
 import { googleDriveLink } from '../../src/links/drive/service.ts';
+import { log } from '../../src/platform/log.ts';
 import type { Json } from '../support/client.ts';
 import { MASTER_PIN, type ShopOptions, useShop } from '../support/shop.ts';
 import { CLIENT, Google } from './google.ts';
@@ -57,6 +58,13 @@ export function useDriveShop(options: ShopOptions = {}) {
     hasTokenFile: () => existsSync(join(shop.dataDir, 'google-drive-token.enc')),
     staged: () => listFolder(stagingFolder()),
   };
+}
+
+/** Gives the function that lists what has been logged as an error since. */
+export function loggedFailures(): () => string[] {
+  const spy = vi.spyOn(log, 'error');
+  onTestFinished(() => spy.mockRestore());
+  return () => spy.mock.calls.map((call) => call.join(' '));
 }
 
 export const refused = (status: number, error: string) => ({ status, body: { error } });

@@ -13,7 +13,7 @@ import { rows } from '../support/rows.ts';
 import { line, placeOrder } from '../support/sale.ts';
 import { MASTER_PIN } from '../support/shop.ts';
 import type { Item } from './google.ts';
-import { DRIVE, google, refused, useDriveShop } from './linked-shop.ts';
+import { DRIVE, google, loggedFailures, refused, useDriveShop } from './linked-shop.ts';
 
 const { shop, status, settled, connect, startBackup, backUp, startRestore, restore, hasTokenFile, staged } =
   useDriveShop();
@@ -67,16 +67,22 @@ it.each<[string, (item: Item & { content: Buffer }) => unknown]>([
   await takeOrder();
   const before = books();
   spoil(backup);
+  const failures = loggedFailures();
   const outcome = await restore(backup.id);
   expect(outcome).toMatchObject({ connected: true, job: { state: 'failed', error_code: 'restore_validation_failed' } });
   expect([books(), staged()]).toEqual([before, []]);
+  expect(failures()).toEqual([expect.stringMatching(/Restore failed: restore_validation_failed: \w/)]);
 });
 
 it('keeps the sign-in when the restore itself refuses the file', async () => {
   const backup = await backedUp();
   backup.content.writeUInt32BE(1, 60); // The schema version in the SQLite header.
   backup.appProperties.mirel_sha256 = sha256Hex(backup.content);
+  const failures = loggedFailures();
   expect(await restore(backup.id)).toMatchObject({ connected: true, job: { error_code: 'restore_failed' } });
+  expect(failures()).toEqual([
+    '[Google Drive] Restore failed: restore_failed: Backup schema metadata does not match the SQLite header',
+  ]);
   expect([staged(), leftovers()]).toEqual([[], []]);
 });
 

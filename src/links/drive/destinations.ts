@@ -102,7 +102,7 @@ async function validateDestination(drive: DriveClient, folderId: string): Promis
   const { data: folder } = await drive.files.get({ fileId: folderId, fields: FOLDER_FIELDS }).catch((error) => {
     throw validationFailure(error);
   });
-  if (folder.trashed) throw new MissingDestinationError();
+  if (folder.trashed) throw new MissingDestinationError('The folder is in the trash');
   const isOwned =
     appProperties(folder).mirel_installation_id === drive.marker || readOwnedDestinations().includes(folderId);
   if (!safeId(folder.id) || folder.mimeType !== FOLDER_MIME_TYPE || !acceptsChildren(folder) || !isOwned) {
@@ -111,12 +111,14 @@ async function validateDestination(drive: DriveClient, folderId: string): Promis
   return { id: folder.id, name: folder.name || DRIVE_BACKUP_FOLDER_NAME };
 }
 
-/** This is an operation's first request, so it is also where a withdrawn grant or a cancellation shows. */
+/** This is an operation's first request, so it is also where a withdrawn grant, a rate limit or a cancellation shows. */
 function validationFailure(error: unknown): DriveError {
-  if (isMissingDestinationError(error)) return new MissingDestinationError();
+  if (isMissingDestinationError(error)) return new MissingDestinationError(error);
   const failure = classifyDriveError(error);
-  const speaksForItself = ['permission_denied', 'reauth_required', 'cancelled'].includes(failure.code);
-  return failure.retryable || speaksForItself ? failure : new DriveError('destination_required');
+  const speaksForItself = ['permission_denied', 'reauth_required', 'quota_exceeded', 'cancelled'].includes(
+    failure.code,
+  );
+  return failure.retryable || speaksForItself ? failure : new DriveError('destination_required', false, error);
 }
 
 async function findOrCreateAppFolder(drive: DriveClient): Promise<Destination> {
@@ -145,8 +147,10 @@ async function createAppFolder(drive: DriveClient): Promise<Destination> {
   };
   const { data: folder } = await drive.files.create({ requestBody, fields: FOLDER_FIELDS }).catch((error) => {
     const failure = classifyDriveError(error);
-    throw failure.code === 'unknown' && !failure.retryable ? new DriveError('destination_required') : failure;
+    throw failure.code === 'unknown' && !failure.retryable
+      ? new DriveError('destination_required', false, error)
+      : failure;
   });
-  if (!safeId(folder.id)) fail('destination_required');
+  if (!safeId(folder.id)) fail('destination_required', 'Drive named no id for the new folder');
   return { id: folder.id, name: folder.name || DRIVE_BACKUP_FOLDER_NAME };
 }

@@ -1,3 +1,4 @@
+import { log } from '../../platform/log.ts';
 import { CodedError, errorCode, errorMessage } from '../../rules/errors.ts';
 import { fieldsOf, isOneOf, isSafeInteger } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
@@ -36,13 +37,20 @@ export type DriveErrorCode = keyof typeof SAFE_ERROR_MESSAGES;
 
 const NETWORK_CODES = ['ECONNRESET', 'ETIMEDOUT', 'EAI_AGAIN', 'ENETUNREACH', 'ENOTFOUND'];
 const PASSING_STATUSES = [408, 500, 502, 503, 504];
+const MAX_REASON_CHARS = 300;
 
 export class DriveError extends Error {
+  /** What lies behind the code, for the log alone. */
+  readonly reasons: readonly string[];
+
   constructor(
     readonly code: DriveErrorCode,
     readonly retryable = false,
+    /** The underlying error, or a few words. */
+    cause?: unknown,
   ) {
     super(code);
+    this.reasons = reasonsOf(cause);
   }
 }
 
@@ -50,8 +58,8 @@ export class DriveError extends Error {
 export class MissingDestinationError extends DriveError {
   readonly destination_missing = true;
 
-  constructor() {
-    super('destination_invalid');
+  constructor(cause: unknown) {
+    super('destination_invalid', false, cause);
   }
 }
 
@@ -65,8 +73,22 @@ export class ProviderError extends Error {
   }
 }
 
-export function fail(code: DriveErrorCode): never {
-  throw new DriveError(code);
+export function fail(code: DriveErrorCode, cause?: unknown): never {
+  throw new DriveError(code, false, cause);
+}
+
+export function logDriveFailure(work: string, { code, reasons }: DriveError): void {
+  if (code !== 'cancelled') log.error(`[Google Drive] ${work} failed: ${[...new Set([code, ...reasons])].join(': ')}`);
+}
+
+/** Keeps only messages and statuses: the library's errors also hold the request, and with it the token. */
+function reasonsOf(cause: unknown): readonly string[] {
+  if (!cause) return [];
+  if (cause instanceof DriveError) return cause.reasons;
+  const status = providerStatus(cause);
+  const words = errorMessage(cause).replace(/\s+/g, ' ').slice(0, MAX_REASON_CHARS) || errorCode(cause);
+  const reason = [status && `HTTP ${status}`, words].filter(Boolean).join(' ');
+  return [reason, ...reasonsOf(fieldsOf(cause).cause)];
 }
 
 export function createDriveShutdownError(label: string, timedOut = false): CodedError {
@@ -103,7 +125,7 @@ export function classifyDriveError(error: unknown): DriveError {
     code === 'offline' ||
     code === 'rate_limited' ||
     isOneOf(PASSING_STATUSES, providerStatus(error));
-  return new DriveError(code, retryable);
+  return new DriveError(code, retryable, error);
 }
 
 export function googleDriveErrorResponse(error: unknown): Refusal {

@@ -109,7 +109,7 @@ function flushFolder(notDurable: string): void {
   requireFolderSynced(host().dataDir, notDurable);
 }
 
-function tokenPath(): string {
+export function tokenPath(): string {
   return join(host().dataDir, TOKEN_FILE);
 }
 

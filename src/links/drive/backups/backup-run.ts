@@ -7,13 +7,14 @@ import {
   DriveError,
   fail,
   isMissingDestinationError,
+  logDriveFailure,
 } from '../errors.ts';
 import { driveQueue } from '../queue.ts';
 import { store } from '../settings.ts';
 import { type BackupKind, type DriveJob, readJob, writeJob } from './job-record.ts';
 import { PAUSING_CODES, type PendingUpload, readPendingUpload, storePendingUpload } from './pending-upload.ts';
 import { isRetentionPending, RETENTION_OWED, trimBackups } from './retention.ts';
-import { snapshotFromPending, takeSnapshot } from './snapshot.ts';
+import { removeUploadedSnapshot, snapshotFromPending, takeSnapshot } from './snapshot.ts';
 import { removeStagingFile } from './staging.ts';
 import { uploadSnapshot } from './upload.ts';
 
@@ -56,13 +57,14 @@ export async function runBackup(signal: AbortSignal, requested: BackupKind, jobI
     const uploaded = { remote_id, bytes_sent: total_bytes, total_bytes };
     recordSuccess(pending);
     reportOutcome({ state: 'retention_pending', ...uploaded });
-    dropPendingUpload(pending);
+    await removeUploadedSnapshot(pending);
     await trimBackups(drive);
     reportOutcome({ state: isRetentionPending() ? 'retention_pending' : 'succeeded', ...uploaded });
   } catch (error) {
     const failure = isMissingDestinationError(error)
-      ? new DriveError('destination_required')
+      ? new DriveError('destination_required', false, error)
       : classifyDriveError(error);
+    logDriveFailure('Backup', failure);
     // The next start finds the job as it stands, and takes it up.
     if (failure.code === 'cancelled' && driveQueue.stopping) throw createDriveShutdownError('Google Drive backup');
     reportOutcome({ state: recordBackupFailure(failure), error_code: failure.code });
@@ -97,6 +99,7 @@ function recordSuccess({ kind, destination_folder_id }: PendingUpload): void {
     google_drive_last_automatic_backup_at: kind === 'automatic' ? time : undefined,
     google_drive_last_success_kind: kind,
     google_drive_last_backup_status: 'success',
+    google_drive_pending_upload: '',
   });
 }
 

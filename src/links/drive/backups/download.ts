@@ -13,13 +13,19 @@ import { hashFile } from './staging.ts';
 export async function getRemoteFile(drive: DriveClient, fileId: string): Promise<RemoteBackup> {
   const { data: file } = await drive.files.get({ fileId, fields: FILE_FIELDS }).catch((error) => {
     const failure = classifyDriveError(error);
-    throw failure.code !== 'unknown' || failure.retryable ? failure : new DriveError('restore_validation_failed');
+    throw failure.code !== 'unknown' || failure.retryable
+      ? failure
+      : new DriveError('restore_validation_failed', false, error);
   });
   const isOurs = !file.trashed && appProperties(file).mirel_installation_id === drive.marker;
   const backup = isOurs ? toRemoteBackup(file) : undefined;
-  if (!backup?.compatible || !readOwnedDestinations().includes(backup.destination_folder_id)) {
-    fail('restore_validation_failed');
+  if (!backup || !readOwnedDestinations().includes(backup.destination_folder_id)) {
+    failValidation('The file is not a backup of this installation');
   }
+  if (!backup.compatible)
+    failValidation(
+      `The backup is of version ${backup.app_version}, schema v${backup.schema_version}, which this version cannot restore`,
+    );
   return backup;
 }
 
@@ -35,7 +41,7 @@ export async function downloadRemoteFile(
     let received = 0;
     for await (const chunk of await requestContent(drive, backup.id)) {
       received += chunk.length;
-      if (received > backup.bytes) fail('restore_validation_failed');
+      if (received > backup.bytes) failValidation('The download is longer than recorded');
       await file.appendFile(chunk);
       onProgress(received);
     }
@@ -44,9 +50,15 @@ export async function downloadRemoteFile(
   }
 
   const { sha256, byte_count } = await hashFile(path);
-  if (sha256 !== backup.sha256 || byte_count !== backup.bytes) fail('restore_validation_failed');
+  if (sha256 !== backup.sha256 || byte_count !== backup.bytes)
+    failValidation('The download has another size or digest than recorded');
   const { schemaVersion, appVersion } = getBackupMetadata(path);
-  if (schemaVersion !== backup.schema_version || appVersion !== backup.app_version) fail('restore_validation_failed');
+  if (schemaVersion !== backup.schema_version || appVersion !== backup.app_version)
+    failValidation('The download is stamped with other versions than recorded');
+}
+
+function failValidation(reason: string): never {
+  fail('restore_validation_failed', reason);
 }
 
 async function requestContent(drive: DriveClient, fileId: string): Promise<AsyncIterable<Uint8Array>> {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { replacementBoundary } from '../../../backup/boundary/boundary.ts';
 import { ignoringFailure } from '../../../backup/failures.ts';
 import { isOneOf } from '../../../rules/fields.ts';
-import { classifyDriveError, DriveError, fail } from '../errors.ts';
+import { classifyDriveError, DriveError, fail, logDriveFailure } from '../errors.ts';
 import { isWarningAcknowledged } from '../preferences.ts';
 import { driveQueue } from '../queue.ts';
 import { isRevocationUnconfirmed, safeId, store, stored } from '../settings.ts';
@@ -90,6 +90,8 @@ function startJob(
 function finalizeQueuedJob(jobId: string, error: unknown): void {
   const job = readJob();
   if (job?.id !== jobId || job.state !== 'queued') return;
-  const { code } = classifyDriveError(error);
+  const failure = classifyDriveError(error);
+  const { code } = failure;
+  logDriveFailure(job.operation === 'backup' ? 'Backup' : 'Restore', failure);
   writeJob({ ...job, state: code === 'cancelled' ? 'cancelled' : 'failed', error_code: code });
 }

@@ -6,7 +6,7 @@ import { withDatabaseMaintenanceLock } from '../../../db/maintenance/admission.t
 import { now } from '../../../db/timestamps.ts';
 import { log } from '../../../platform/log.ts';
 import { getAuthorizedClient } from '../account/authorization.ts';
-import { classifyDriveError, createDriveShutdownError, fail } from '../errors.ts';
+import { classifyDriveError, createDriveShutdownError, fail, logDriveFailure } from '../errors.ts';
 import { driveQueue } from '../queue.ts';
 import { store } from '../settings.ts';
 import { downloadRemoteFile, getRemoteFile } from './download.ts';
@@ -27,7 +27,8 @@ export async function runRestore(signal: AbortSignal, id: string, request: Resto
     writeJob({ ...job, state: 'restoring' });
     const drive = await getAuthorizedClient(signal);
     const backup = await getRemoteFile(drive, request.fileId);
-    if (request.expectedSha256 && request.expectedSha256 !== backup.sha256) fail('restore_validation_failed');
+    if (request.expectedSha256 && request.expectedSha256 !== backup.sha256)
+      fail('restore_validation_failed', 'The backup has another digest than the request names');
     staged = newStagingPath('download');
     await downloadRemoteFile(drive, backup, staged, (bytes_sent) => {
       driveQueue.throwIfStopping(signal);
@@ -35,7 +36,9 @@ export async function runRestore(signal: AbortSignal, id: string, request: Resto
     });
     await replaceDatabase(staged, backup.schema_version === getCurrentSchemaVersion(), id, signal);
   } catch (error) {
-    const { code } = classifyDriveError(error);
+    const failure = classifyDriveError(error);
+    const { code } = failure;
+    logDriveFailure('Restore', failure);
     writeJob({ ...job, state: code === 'cancelled' ? 'cancelled' : 'failed', error_code: code });
     if (code === 'cancelled' && driveQueue.stopping) throw createDriveShutdownError('Google Drive restore');
   } finally {
@@ -50,7 +53,7 @@ async function replaceDatabase(path: string, forceDirect: boolean, jobId: string
   try {
     await withDatabaseMaintenanceLock((lockSignal) => {
       const result = restoreBackup(path, forceDirect, lockSignal);
-      if (!result.success) fail('restore_failed');
+      if (!result.success) fail('restore_failed', result.error);
       isBoundaryOpen = replacementBoundary.completeDatabaseRestore().cleanupPending;
       clearAuthenticationCaches();
       recordCommittedRestore(jobId, isBoundaryOpen || result.cleanupPending === true);

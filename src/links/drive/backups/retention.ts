@@ -2,7 +2,7 @@ import { type BackupCursor, newestFirst } from '../../../backup/files/pagination
 import { backoffMs } from '../../../rules/backoff.ts';
 import { HOUR_MS, MINUTE_MS } from '../../../rules/durations.ts';
 import { getAuthorizedClient } from '../account/authorization.ts';
-import { classifyDriveError, DriveError, isMissingDestinationError } from '../errors.ts';
+import { classifyDriveError, DriveError, isMissingDestinationError, logDriveFailure } from '../errors.ts';
 import type { DriveClient } from '../google/client.ts';
 import { listFilesInDestination, markOf } from '../google/items.ts';
 import { retentionFromSettings } from '../preferences.ts';
@@ -46,6 +46,7 @@ export function trimBackups(drive: DriveClient): Promise<void> {
 async function recordingOutcome(retention: () => Promise<void>): Promise<void> {
   const failure = await retention().then(() => undefined, classifyDriveError);
   if (failure?.code === 'cancelled') throw failure;
+  if (failure) logDriveFailure('Removing old backups', failure);
   if (failure?.retryable) return scheduleRetentionRetry();
   store({
     google_drive_retention_status: failure ? 'error' : '',
@@ -94,6 +95,6 @@ async function moveToTrash(drive: DriveClient, fileId: string): Promise<void> {
     await drive.files.update({ fileId, requestBody: { trashed: true }, fields: 'id,trashed' });
   } catch (error) {
     const failure = classifyDriveError(error);
-    throw ENDING_CODES.includes(failure.code) ? failure : new DriveError('retention_pending', true);
+    throw ENDING_CODES.includes(failure.code) ? failure : new DriveError('retention_pending', true, error);
   }
 }

@@ -29,7 +29,7 @@ export async function uploadSnapshot(
     try {
       const id = await send(drive, pending, onProgress);
       if (id) return id;
-      throw new DriveError('upload_failed', true);
+      throw new DriveError('upload_failed', true, 'Drive named no id for the file');
     } catch (error) {
       const landed = await findLandedUpload(drive, pending);
       if (landed) return landed;
@@ -76,7 +76,7 @@ async function findLandedUpload(drive: DriveClient, pending: PendingUpload): Pro
   try {
     return onlyMatch(drive, await findMatchingUploads(drive, pending), pending);
   } catch (error) {
-    if (isMissingDestinationError(error)) throw new MissingDestinationError();
+    if (isMissingDestinationError(error)) throw new MissingDestinationError(error);
     return undefined;
   }
 }

@@ -19,6 +19,8 @@ export interface Upload {
 const MIN_CHUNK_BYTES = 256 * 1024;
 const MAX_CHUNK_BYTES = 32 * MIN_CHUNK_BYTES;
 const RESUME_INCOMPLETE = 308;
+/** Says nothing of the folder: the session has expired, and the upload must start again. */
+const SESSION_GONE = 404;
 
 /**
  * Drive's resumable upload, which the client library lacks. Each chunk is a request with the time limit to itself, and
@@ -37,8 +39,9 @@ export async function uploadResumably(drive: DriveClient, upload: Upload): Promi
       headers: { 'Content-Range': `bytes ${sent}-${sent + chunk.length - 1}/${upload.size}` },
       data: chunk,
       redirect: 'manual',
-      validateStatus: (code) => code === 200 || code === 201 || code === RESUME_INCOMPLETE,
+      validateStatus: (code) => [200, 201, RESUME_INCOMPLETE, SESSION_GONE].includes(code),
     });
+    if (status === SESSION_GONE) throw new DriveError('upload_failed', true, 'Drive no longer has the upload session');
     if (status !== RESUME_INCOMPLETE) {
       upload.onProgress?.(upload.size);
       const { id } = fieldsOf(data);
@@ -47,7 +50,8 @@ export async function uploadResumably(drive: DriveClient, upload: Upload): Promi
 
     // Drive may keep less than it was sent.
     const kept = Number(/^bytes=0-(\d+)$/.exec(headers.get('range') ?? '')?.[1] ?? -1) + 1;
-    if (kept <= sent || kept >= upload.size) throw new DriveError('upload_failed', true);
+    if (kept <= sent || kept >= upload.size)
+      throw new DriveError('upload_failed', true, `Drive reports ${kept} of ${upload.size} bytes after ${sent}`);
     sent = kept;
     upload.onProgress?.(sent);
     const wasQuick = performance.now() - began < comfortableMs;
@@ -66,6 +70,7 @@ async function openSession(drive: DriveClient, { fileId, metadata, fields, size 
   });
   const session = headers.get('location');
   // The token and the file go nowhere but to the host that was asked.
-  if (!session?.startsWith(`${api}/`)) throw new DriveError('upload_failed', true);
+  if (!session?.startsWith(`${api}/`))
+    throw new DriveError('upload_failed', true, 'Drive named no usable upload session');
   return session;
 }

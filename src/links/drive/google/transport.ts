@@ -14,8 +14,8 @@ export function boundedFetch(signal: AbortSignal, timeoutMs = googleEndpoints.ge
       const response = await fetchOutside(addressOf(url), { ...init, feature: 'Google Drive', timeoutMs, signal });
       const body = await response.arrayBuffer();
       return new Response(body.byteLength > 0 ? body : null, response);
-    } catch {
-      throw noAnswer(signal);
+    } catch (error) {
+      throw noAnswer(signal, error);
     }
   };
 }
@@ -29,8 +29,8 @@ export function streamingFetch(signal: AbortSignal): typeof fetch {
     const timer = setTimeout(() => stalled.abort(), googleEndpoints.get().requestTimeoutMs).unref();
     try {
       return await progress;
-    } catch {
-      throw noAnswer(signal);
+    } catch (error) {
+      throw noAnswer(signal, error);
     } finally {
       clearTimeout(timer);
     }
@@ -52,8 +52,8 @@ export function streamingFetch(signal: AbortSignal): typeof fetch {
   };
 }
 
-function noAnswer(signal: AbortSignal): Error {
-  return signal.aborted ? createDriveShutdownError('Google Drive operation') : new DriveError('offline', true);
+function noAnswer(signal: AbortSignal, cause: unknown): Error {
+  return signal.aborted ? createDriveShutdownError('Google Drive operation') : new DriveError('offline', true, cause);
 }
 
 function addressOf(url: string | URL | Request): string | URL {
