@@ -12,6 +12,7 @@ import { isValidTimeZone } from './regional/time-zones.ts';
 export type DayWindow = [start: string, end: string];
 
 const MIDNIGHT = '00:00';
+const LAST_STORABLE_TIME = Date.UTC(9999, 11, 31, 23, 59, 59);
 
 /** The number of passes decides on which side of a skipped or doubled hour a day starts, so it must never change. */
 const WALL_TIME_PASSES = 3;
@@ -47,12 +48,17 @@ export function localDateInTimezone(instant: Date | number, timezone: string, st
  */
 export function dayBoundsInTimezone(date: string, timezone: string, startTime = MIDNIGHT): DayWindow {
   const start = wallTimeOf(date, startTime);
-  return [sqlTimestamp(instantOfWallTime(start, timezone)), sqlTimestamp(instantOfWallTime(start + DAY_MS, timezone))];
+  return [boundAt(instantOfWallTime(start, timezone)), boundAt(instantOfWallTime(start + DAY_MS, timezone))];
 }
 
 export function utcDayBounds(date: string, startTime = MIDNIGHT): DayWindow {
   const start = wallTimeOf(date, startTime);
-  return [sqlTimestamp(start), sqlTimestamp(start + DAY_MS)];
+  return [boundAt(start), boundAt(start + DAY_MS)];
+}
+
+/** Timestamps are compared as text, and one of the year 10000 would sort before all others. */
+function boundAt(time: number): string {
+  return sqlTimestamp(Math.min(time, LAST_STORABLE_TIME));
 }
 
 export function addCalendarDays(date: string, days: number): string {

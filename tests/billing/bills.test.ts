@@ -65,6 +65,7 @@ it('lists bills newest first, filtered and paged', async () => {
 
   expect(await ids('today=true')).toEqual([open.id, paid.id]);
   expect(await ids('status=unpaid')).toEqual([open.id, old.id]);
+  expect(await ids('status=paid')).toEqual([paid.id]);
   expect(await ids(`order_id=${old.order_id}&status=unpaid`)).toEqual([old.id]);
   expect((await list('per_page=1&limit=9&offset=1').ok()).pagination).toEqual({
     limit: 1,

@@ -49,6 +49,8 @@ describe('the list', () => {
       [`board_status=ready&before_id=${cooking}`]: [open],
       'today=1&end_date=2026-03-01': [cancelled, held],
       'today=false&start_date=2026-02-29&end_date=2026-03-01': [open],
+      'start_date=2026-03-10&end_date=9999-12-31': [cancelled, held],
+      'start_date=9999-13-01': [],
       'table_id=t1': [open],
       [`user_id=${shop.owner.id}`]: [held],
     };
@@ -117,6 +119,22 @@ describe('the list', () => {
     await check();
     sql('DROP TABLE orders_search_fts').run();
     await check();
+  });
+
+  it('finds a name in any script, also in the number of an order that came later', async () => {
+    addCustomerRow('anna', 'Анна 王');
+    const hers = addOrder({ customer_id: 'anna' });
+    const search = (text: string) => idsOf(`?search=${encodeURIComponent(text)}`);
+    expect([await search('АННА'), await search('王'), await search('ж')]).toEqual([[hers], [hers], []]);
+
+    const imported = addOrder({ order_number: 'Анна-7' });
+    const renumbered = addOrder();
+    sql("UPDATE orders SET order_number = '1Ж2' WHERE id = ?").run(renumbered);
+    expect([await search('АННА'), await search('а-7'), await search('ж')]).toEqual([
+      [imported, hers],
+      [imported],
+      [renumbered],
+    ]);
   });
 
   it('shares one budget with the single read, but not with the scheduled queue', async () => {

@@ -16,7 +16,7 @@ const DEFAULT_PAGE_SIZE = 50;
 const MAX_PAGE_SIZE = 500;
 
 /** A condition with one parameter, and the query's value for it. Without a value it does not apply. */
-type Filter = readonly [condition: string, value: unknown];
+type Filter = readonly [condition: string, value: unknown, conditionForPage?: string];
 
 interface PageRequest {
   readonly limit: number;
@@ -29,8 +29,12 @@ export function listBills(query: Fields) {
   const [dayStart, dayEnd] = query.today === 'true' ? utcDayBounds(utcTodayDate()) : [];
   // An order, a customer or a day has few bills, while nearly all are "paid": the plus keeps the planner off that index.
   const isNarrowed = query.order_id || query.customer_id || dayStart;
+  const hasStatus = isNarrowed ? '+payment_status = ?' : 'payment_status = ?';
+  // To sort all paid bills would read them all. Their ids come from the index, and only the page's rows are read.
+  const isAmongPaid =
+    !isNarrowed && query.status === 'paid' ? `+id IN (SELECT id FROM bills WHERE ${hasStatus})` : undefined;
   const { rows, pagination } = selectPage<BillRow>('bills', page, [
-    [isNarrowed ? '+payment_status = ?' : 'payment_status = ?', query.status],
+    [hasStatus, query.status, isAmongPaid],
     ['order_id = ?', query.order_id],
     ['customer_id = ?', query.customer_id],
     ['created_at >= ?', dayStart],
@@ -89,14 +93,16 @@ function parsePaginationInteger(value: unknown): number {
 /** Newest first. */
 function selectPage<Row>(table: 'bills' | 'refunds', { limit, offset }: PageRequest, filters: readonly Filter[]) {
   const given = filters.filter(([, value]) => value);
-  const from = [`FROM ${table} WHERE TRUE`, ...given.map(([condition]) => condition)].join(' AND ');
+  const from = (conditions: string[]) => [`FROM ${table} WHERE TRUE`, ...conditions].join(' AND ');
+  const counted = from(given.map(([condition]) => condition));
+  const listed = from(given.map(([condition, , conditionForPage = condition]) => conditionForPage));
   const values = given.map(([, value]) => String(value));
-  const rows = sql<Row>(`SELECT * ${from} ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?`).all(
+  const rows = sql<Row>(`SELECT * ${listed} ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?`).all(
     ...values,
     limit,
     offset,
   );
-  const total = one(sqlValue<number>(`SELECT COUNT(*) ${from}`).get(...values));
+  const total = one(sqlValue<number>(`SELECT COUNT(*) ${counted}`).get(...values));
   const next = offset + rows.length;
   const has_more = next < total;
   return { rows, pagination: { limit, per_page: limit, offset, total, next_offset: has_more ? next : null, has_more } };

@@ -61,23 +61,30 @@ function readCursor(beforeId = ''): OrderCursor | null {
 }
 
 /**
- * A type, a waiter or "completed" each cover a large share of all history. "+" keeps the planner off their indexes, so
- * that it walks back from the newest order and stops when the page is full.
+ * A type, a waiter or "completed" each cover a large share of all history, so the list walks back from the newest order
+ * and stops when the page is full. A rare value takes that walk far back, which `inIndex` keeps cheap.
  */
 function filterConditions(query: ListQuery): Condition[] {
   const conditions: Condition[] = [];
   if (query.view === 'unpaid') conditions.push([isUnpaidOrder()]);
   if (query.status && query.status !== 'active') {
     const statuses = query.status.split(',');
-    const text = statuses.includes('completed') ? `+orders.status IN ${JSON_LIST}` : `orders.id IN (${WITH_STATUS})`;
+    const text = statuses.includes('completed')
+      ? inIndex('status', `IN ${JSON_LIST}`)
+      : `orders.id IN (${WITH_STATUS})`;
     conditions.push([text, JSON.stringify(statuses)]);
   }
   for (const column of ['type', 'table_id', 'user_id']) {
     const value = query[column];
-    if (value) conditions.push([`+orders.${column} = ?`, value]);
+    if (value) conditions.push([inIndex(column, '= ?'), value]);
   }
   const search = trimmedText(query.search);
   return [...conditions, ...(search ? searchConditions(search) : []), ...dateConditions(query)];
+}
+
+/** Tests an order in the column's index, without reading its wide row. With "=" for the id the planner would read it. */
+function inIndex(column: string, test: string): string {
+  return `(SELECT 1 FROM orders AS probe WHERE probe.${column} ${test} AND probe.id BETWEEN orders.id AND orders.id)`;
 }
 
 /** These are UTC calendar days, not the store's business days. */

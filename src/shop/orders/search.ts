@@ -1,11 +1,15 @@
 /** Finds orders by a part of their number, or of their customer's name or phone. */
 
 import { getDatabase } from '../../db/connection.ts';
-import type { SqlValue } from '../../db/sql.ts';
+import { JSON_LIST, one, type SqlValue, sql, sqlValue } from '../../db/sql.ts';
 import { hasTable } from '../../db/tables.ts';
+import { ensureTempIndex } from '../../db/temp-index.ts';
 
-/** A condition on `orders`, followed by the values that it takes. */
-export type Condition = readonly [text: string, ...values: SqlValue[]];
+/** A piece of SQL, followed by the values that it takes. */
+type Fragment = readonly [text: string, ...values: SqlValue[]];
+
+/** A condition on `orders`. */
+export type Condition = Fragment;
 
 /** Trigrams need three characters. The index also folds "İ" otherwise than we do, which shows after a final "i". */
 const INDEXABLE = /^[\x20-\x7e]{3,}(?<![iI])$/;
@@ -13,40 +17,90 @@ const INDEXABLE = /^[\x20-\x7e]{3,}(?<![iI])$/;
 /** All order numbers begin alike, and to look that beginning up would walk the index of the whole history. */
 const TELLING_TAIL = 10;
 
+/** So many candidates are read and sorted. With more, it is quicker to go back from the newest order until the page is full. */
+const FEW_CANDIDATES = 500;
+
 const NAME_MATCHES = 'orders_search_contains(name, ?)';
 const PHONE_MATCHES = 'orders_search_digits_contains(phone_digits, ?) OR orders_search_digits_contains(phone, ?)';
+
+/** What is left of an order number without its date and counter. */
+const prefixOf = (number: string) => `rtrim(${number}, '0123456789-')`;
+
+const NOTE_PREFIX = `BEGIN
+  INSERT INTO order_number_prefixes SELECT ${prefixOf('NEW.order_number')} EXCEPT SELECT prefix FROM order_number_prefixes;
+END`;
+
+/** Every prefix that an order has had. A shop has one or two, and they tell that a name is in no order's number. */
+export const NUMBER_PREFIXES = {
+  table: 'order_number_prefixes',
+  schema: `
+    CREATE TEMP TABLE IF NOT EXISTS order_number_prefixes (prefix TEXT);
+    CREATE TEMP TRIGGER IF NOT EXISTS order_number_prefixes_ai AFTER INSERT ON main.orders ${NOTE_PREFIX};
+    CREATE TEMP TRIGGER IF NOT EXISTS order_number_prefixes_au AFTER UPDATE OF order_number ON main.orders ${NOTE_PREFIX};`,
+  fill: `INSERT INTO order_number_prefixes SELECT DISTINCT ${prefixOf('order_number')} FROM orders`,
+};
 
 export function searchConditions(text: string): Condition[] {
   const digits = text.replace(/\D/g, '');
   const isPhoneSearch = digits !== '' && !/\p{L}/u.test(text);
-  const [customerMatches, ...customerValues]: Condition = isPhoneSearch
+  const customerRule: Fragment = isPhoneSearch
     ? [`(${NAME_MATCHES} OR ${PHONE_MATCHES})`, text, digits, digits]
     : [NAME_MATCHES, text];
+  const [customerMatches, ...customerValues] = customerRule;
   const matchRule: Condition = [
     `(orders_search_contains(orders.order_number, ?)
       OR EXISTS (SELECT 1 FROM customers WHERE customers.id = orders.customer_id AND ${customerMatches}))`,
     text,
     ...customerValues,
   ];
-  if (!INDEXABLE.test(text) || !isSearchIndexAvailable()) return [matchRule];
 
-  // The indexes only narrow the rows on which the rule is tried. They cannot see past the punctuation of a phone number.
-  const [isCandidate, ...candidateValues]: Condition = isPhoneSearch
-    ? [customerMatches, ...customerValues]
-    : [
-        'customers.rowid IN (SELECT rowid FROM customers_search_fts WHERE customers_search_fts MATCH ?)',
-        phraseOf(text),
-      ];
-  const candidates: Condition = [
-    `orders.id IN (
-      SELECT rowid FROM orders_search_fts WHERE orders_search_fts MATCH ?
-      UNION ALL
-      SELECT theirs.id FROM customers CROSS JOIN orders AS theirs ON theirs.customer_id = customers.id
-      WHERE ${isCandidate})`,
-    phraseOf(text.slice(-TELLING_TAIL)),
-    ...candidateValues,
+  // Candidates only narrow the rows on which the rule is tried.
+  if (INDEXABLE.test(text) && isSearchIndexAvailable()) {
+    // The index cannot see past the punctuation of a phone number.
+    const customers = isPhoneSearch ? customerRule : indexedCustomers(text);
+    return [isCandidate(indexedNumbers(text), ordersOf(customers)), matchRule];
+  }
+  return mayBeInOrderNumber(text) ? [matchRule] : [isCandidate(ordersOf(customerRule)), matchRule];
+}
+
+/** Each query gives ids of orders. "+" keeps the planner from looking them up one by one. */
+function isCandidate(...queries: Fragment[]): Condition {
+  const { count, ids } = one(
+    sql<{ count: number; ids: string }>(
+      `SELECT COUNT(*) AS count, json_group_array(id) AS ids FROM (${queries.map(([text]) => text).join(' UNION ALL ')})`,
+    ).get(...queries.flatMap(([, ...values]) => values)),
+  );
+  return [`${count > FEW_CANDIDATES ? '+' : ''}orders.id IN ${JSON_LIST}`, ids];
+}
+
+function ordersOf([isCustomer, ...values]: Fragment): Fragment {
+  return [
+    `SELECT theirs.id FROM customers CROSS JOIN orders AS theirs ON theirs.customer_id = customers.id WHERE ${isCustomer}`,
+    ...values,
   ];
-  return [candidates, matchRule];
+}
+
+function indexedNumbers(text: string): Fragment {
+  return [
+    'SELECT rowid AS id FROM orders_search_fts WHERE orders_search_fts MATCH ?',
+    phraseOf(text.slice(-TELLING_TAIL)),
+  ];
+}
+
+function indexedCustomers(text: string): Fragment {
+  return [
+    'customers.rowid IN (SELECT rowid FROM customers_search_fts WHERE customers_search_fts MATCH ?)',
+    phraseOf(text),
+  ];
+}
+
+/** Where a number contains the text, its prefix contains the text cut short in the same way. */
+function mayBeInOrderNumber(text: string): boolean {
+  ensureTempIndex(NUMBER_PREFIXES);
+  const match = sqlValue<1>(
+    `SELECT 1 FROM temp.order_number_prefixes WHERE orders_search_contains(prefix, ${prefixOf('?')})`,
+  );
+  return match.get(text) !== undefined;
 }
 
 function phraseOf(text: string): string {

@@ -10,7 +10,7 @@ function reconsider(orderIds: string): string {
   return `BEGIN DELETE FROM unbilled_orders WHERE id IN (${orderIds}); ${noteUnbilled(`id IN (${orderIds})`)}; END`;
 }
 
-const UNBILLED_ORDERS = {
+export const UNBILLED_ORDERS = {
   table: 'unbilled_orders',
   schema: `
     CREATE TEMP TABLE IF NOT EXISTS unbilled_orders (id INTEGER PRIMARY KEY);
