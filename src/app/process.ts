@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { dirname, sep } from 'node:path';
+import { isDatabaseOpen } from '../db/connection.ts';
 import { envText } from '../platform/environment.ts';
 import { host } from '../platform/host.ts';
 import { log, logFilePath, startLogFile } from '../platform/log.ts';
@@ -10,6 +11,7 @@ import { emit } from '../shop/events.ts';
 import { STARTUP_OVERTAKEN, startRegister, stopRegister } from './register.ts';
 import { runtime } from './runtime.ts';
 import { isShutdownRequested, runCleanup } from './shutdown.ts';
+import { explainStartupFailure } from './startup-failure.ts';
 
 const ESCAPED_ERRORS = [
   ['uncaughtException', '[Mirel] Uncaught exception:', 'hb.desktop.main.uncaught'],
@@ -27,7 +29,7 @@ export function claimProcess(logFolder: string): boolean {
     return false;
   }
   writePidFile();
-  for (const signal of ['SIGTERM', 'SIGINT']) process.on(signal, () => void exitAfterCleanup('signal'));
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.on(signal, () => void exitAfterCleanup('signal'));
   surviveEscapedErrors();
   return true;
 }
@@ -60,8 +62,9 @@ export function exitAfterCleanup(cause: 'quit' | 'signal', afterCleanup?: () => 
 
 async function failStartup(error: unknown): Promise<void> {
   runtime.state = 'failed';
-  log.error('[Lifecycle] Runtime initialization failed:', error);
-  log.debug('[Mirel] Initialization error:', error);
+  const explanation = explainStartupFailure(error);
+  log.error('[Lifecycle] Runtime initialization failed:', explanation ?? error);
+  if (!explanation) log.debug('[Mirel] Initialization error:', error);
   if (!isCancellation(error)) runtime.startupFailure = true;
 
   if (isShutdownRequested()) {
@@ -70,10 +73,11 @@ async function failStartup(error: unknown): Promise<void> {
     return;
   }
 
-  host().showErrorBox('Initialization Error', `Failed to start Mirel: ${toText(error)}`);
+  host().showErrorBox('Initialization Error', `Failed to start Mirel: ${explanation ?? toText(error)}`);
   try {
     // Without the error's text, which may hold business data.
-    captureOperationFailure({ capture_point: 'hb.desktop.startup.failure', outcome: 'not_applied' });
+    if (isDatabaseOpen())
+      captureOperationFailure({ capture_point: 'hb.desktop.startup.failure', outcome: 'not_applied' });
   } catch (cause) {
     log.debug('[Mirel] Failed to capture startup failure:', cause);
   }

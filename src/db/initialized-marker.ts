@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, statSync, writeFileSync } from 'node:fs';
 import { envText } from '../platform/environment.ts';
 import { host } from '../platform/host.ts';
 import { log } from '../platform/log.ts';
@@ -6,9 +6,9 @@ import { CodedError } from '../rules/errors.ts';
 import { getDbInitializedMarkerPath } from './paths.ts';
 import { now } from './timestamps.ts';
 
-/** A shop whose file has gone must restore a backup, not start selling into an empty database. */
+/** A shop whose file has gone or was emptied must restore a backup, not start selling into an empty database. */
 export function assertDatabaseNotLost(dbPath: string): void {
-  if (isGuarded() && !existsSync(dbPath) && existsSync(getDbInitializedMarkerPath())) {
+  if (isGuarded() && holdsNoDatabase(dbPath) && existsSync(getDbInitializedMarkerPath())) {
     throw createDatabaseMissingError(dbPath);
   }
 }
@@ -30,6 +30,11 @@ export function writeInitializedMarker(): void {
       );
     }
   }
+}
+
+/** SQLite takes a file of one byte for an empty one, and would make a new database of either. */
+function holdsNoDatabase(dbPath: string): boolean {
+  return !existsSync(dbPath) || statSync(dbPath).size <= 1;
 }
 
 function isGuarded(): boolean {

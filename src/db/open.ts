@@ -1,15 +1,18 @@
 import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { host } from '../platform/host.ts';
 import { log } from '../platform/log.ts';
+import { assertWritable } from '../platform/startup-error.ts';
 import { adoptConnection, assertDatabaseAccessOpen, bumpSettingsRevision, closeDatabase } from './connection.ts';
 import { runStartupIntegrityCheck } from './health.ts';
 import { assertDatabaseNotLost, writeInitializedMarker } from './initialized-marker.ts';
-import { runMigrations } from './migrations/runner.ts';
+import { runMigrations, supportedVersion } from './migrations/runner.ts';
 import { getBackupDir, getDbPath } from './paths.ts';
 import { autoRepairDefaultPrinter } from './repairs/default-printer.ts';
 import { autoRepairPaymentDetails } from './repairs/payment-details.ts';
 import { repairSequences } from './repairs/sequence-counters.ts';
+import { companionsOf } from './replacement/files.ts';
 import { recoverInterruptedDatabaseReplacement } from './replacement/startup-recovery.ts';
 import { registerOrderSearchFunctions } from './search-functions.ts';
 import { registerSettingsRevisionTriggers } from './settings/revision-triggers.ts';
@@ -40,7 +43,7 @@ export function initDatabase(
   }
 
   log.info(`[DB] Opening database at: ${dbPath}`);
-  const db = new Database(dbPath);
+  const db = openSupportedFile(dbPath);
   adoptConnection(db);
   registerOrderSearchFunctions(db);
   db.pragma('journal_mode = WAL');
@@ -59,4 +62,20 @@ export function initDatabase(
   autoRepairPaymentDetails();
   autoRepairDefaultPrinter();
   writeInitializedMarker();
+}
+
+/**
+ * A file that is refused never becomes the live connection, so nothing can write to it. The rights are checked first:
+ * SQLite opens a read-only file without complaint, and leaves read-only companions beside it.
+ */
+function openSupportedFile(dbPath: string): Database.Database {
+  for (const path of [dirname(dbPath), dbPath, ...companionsOf(dbPath)]) assertWritable(path);
+  const db = new Database(dbPath);
+  try {
+    supportedVersion(db);
+    return db;
+  } catch (error) {
+    db.close();
+    throw error;
+  }
 }

@@ -1,5 +1,6 @@
 import Database from 'better-sqlite3';
-import { errorCode } from '../rules/errors.ts';
+import { errorCode, errorMessage } from '../rules/errors.ts';
+import { assertWritable, StartupError } from './startup-error.ts';
 
 /** Referenced for the life of the process: a collected connection would give its lock up. */
 const heldLocks: Database.Database[] = [];
@@ -9,14 +10,20 @@ const heldLocks: Database.Database[] = [];
  * Node has no portable file lock of its own; an exclusive SQLite transaction is one.
  */
 export function acquireFileLock(path: string): boolean {
-  const lock = new Database(path, { timeout: 0 });
+  // SQLite opens a file that it may not write to as read-only, and then reports success without the exclusive lock.
+  assertWritable(path);
+  let lock: Database.Database | undefined;
   try {
+    lock = new Database(path, { timeout: 0 });
     lock.pragma('journal_mode = MEMORY');
     lock.exec('BEGIN EXCLUSIVE');
   } catch (error) {
-    lock.close();
+    lock?.close();
     if (errorCode(error) === 'SQLITE_BUSY') return false;
-    throw error;
+    throw new StartupError(
+      `Cannot use the lock file ${path} (${errorMessage(error)}). It holds no data: make sure that no register runs on this folder, delete the file, and start again.`,
+      { cause: error },
+    );
   }
   heldLocks.push(lock);
   return true;

@@ -1,7 +1,8 @@
-import { mkdirSync } from 'node:fs';
+import { accessSync, constants, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import manifest from '../../package.json' with { type: 'json' };
+import { errorCode } from '../rules/errors.ts';
 import { printToPdfWithChromium } from './chromium-pdf.ts';
 import { envText } from './environment.ts';
 import type { Host } from './host.ts';
@@ -9,11 +10,12 @@ import { acquireFileLock } from './instance-lock.ts';
 import { keyFileStorage } from './key-file-storage.ts';
 import { packageRoot } from './package-root.ts';
 import { openCanvasSurface } from './raster/canvas-surface.ts';
+import { StartupError } from './startup-error.ts';
 
 /** The host of `node dist/server.js`. Its data folder is not the desktop's: neither can decrypt the other's secrets. */
 export function createWindowlessHost(restoreFile?: string): Host {
   const dataDir = resolve(envText('MIREL_E2E_USER_DATA_DIR') ?? join(homedir(), '.config', 'mirel-server'));
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  prepareDataFolder(dataDir);
   return {
     name: manifest.name,
     version: manifest.version,
@@ -37,4 +39,16 @@ export function createWindowlessHost(restoreFile?: string): Host {
     openRasterSurface: openCanvasSurface,
     printToPdf: printToPdfWithChromium,
   };
+}
+
+function prepareDataFolder(path: string): void {
+  try {
+    mkdirSync(path, { recursive: true, mode: 0o700 });
+    accessSync(path, constants.R_OK | constants.W_OK | constants.X_OK);
+  } catch (cause) {
+    throw new StartupError(
+      `Cannot use the data folder ${path} (${errorCode(cause)}). Make it a folder that this user may read and write, or name another in MIREL_E2E_USER_DATA_DIR.`,
+      { cause },
+    );
+  }
 }

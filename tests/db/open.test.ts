@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { closeDatabase, getCurrentSchemaVersion, getDatabase, getSettingsRevision } from '../../src/db/connection.ts';
@@ -37,6 +37,14 @@ describe('opening', () => {
 
     initDatabase(false, true);
     expect(getDbHealth().ok).toBe(true);
+  });
+
+  it.each(['', '\n'])('refuses to start empty when the file holds only %j, and leaves it so', (content) => {
+    openNewDatabase();
+    closeDatabase();
+    writeFileSync(getDbPath(), content);
+    expect(() => initDatabase()).toThrow(expect.objectContaining({ code: 'ERR_DATABASE_MISSING' }));
+    expect([readFileSync(getDbPath(), 'utf8'), readdirSync(getBackupDir())]).toEqual([content, []]);
   });
 
   it('writes no marker for a file named by the environment, and opens although none can be written', () => {

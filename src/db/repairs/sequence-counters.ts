@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { log } from '../../platform/log.ts';
+import { errorMessage } from '../../rules/errors.ts';
 import { MAX_COUNTER_DIGITS } from '../../rules/orders/document-numbers.ts';
 import { currentConnection, withTxn } from '../connection.ts';
 import { getSettingValue, upsertSetting } from '../settings/settings-store.ts';
@@ -25,7 +26,7 @@ export function repairSequences(force = false): SequenceRepair {
       return { repaired: true, orderSequencesUpdated: orderChanges, billSequencesUpdated: billChanges };
     });
   } catch (error) {
-    log.error('[DB] repairSequences failed:', error);
+    log.error('[DB] repairSequences failed:', errorMessage(error));
     return NOT_REPAIRED;
   }
 }

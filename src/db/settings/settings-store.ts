@@ -42,6 +42,11 @@ export function upsertSettings(entries: Readonly<Record<string, unknown>>): void
   bumpSettingsRevision();
 }
 
+/** Reads every row through the index of the keys, so it throws when a page of either is damaged. */
+export function assertSettingsReadable(): void {
+  sql('SELECT key, value FROM settings ORDER BY key').all();
+}
+
 /** Stores the value as it is, NULL included. */
 export function upsertSetting(key: string, value: string | null): void {
   writeSetting(key, value);
