@@ -1,16 +1,26 @@
+import { existsSync, statSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { replacementBoundary } from '../backup/boundary/boundary.ts';
 import { restoreWithMasterPin, type SchemaVersions } from '../backup/restore/commands.ts';
 import { closeDatabase } from '../db/connection.ts';
 import { initDatabase } from '../db/open.ts';
+import { getBackupDir, getDbPath } from '../db/paths.ts';
+import { listJournals } from '../db/replacement/journal-file.ts';
+import { tokenPath } from '../links/drive/account/token-file.ts';
 import { host } from '../platform/host.ts';
 import { startLogFile } from '../platform/log.ts';
 import { errorMessage } from '../rules/errors.ts';
+import { explainStartupFailure } from './startup-failure.ts';
 import { wire } from './wire.ts';
 
 /** Restores the file that the host names, with no listener running, and gives the exit code. */
 export async function runRestoreCommand(logFolder: string): Promise<0 | 1> {
-  if (!(await host().chooseRestoreFile())) return fail('Name the backup to restore: --restore <file>');
+  if (!hasShop()) {
+    // SQLite would apply the lost database's write-ahead log to the copy.
+    return fail(
+      `There is no shop to restore into. Copy the backup to ${getDbPath()}, move away any -wal and -shm files beside it, and start the register.`,
+    );
+  }
   if (!host().acquireInstanceLock()) return fail('The register is running. Stop it before restoring a backup.');
   startLogFile(logFolder);
   const pin = await readMasterPin();
@@ -19,14 +29,26 @@ export async function runRestoreCommand(logFolder: string): Promise<0 | 1> {
     initDatabase();
     replacementBoundary.recoverDatabaseRestoreInvalidation();
     const answer = await restoreWithMasterPin({ pin, confirmDataOnly: announceDataOnly });
-    if (!answer.success) return fail(`Restore failed: ${answer.error}`);
+    if (!answer.success)
+      return fail(`Restore failed: ${answer.error === 'conflict' ? explainConflict() : answer.error}`);
     console.log(answer.message);
     return 0;
   } catch (error) {
-    return fail(`Restore failed: ${errorMessage(error)}`);
+    return fail(`Restore failed: ${explainStartupFailure(error) ?? errorMessage(error)}`);
   } finally {
     closeDatabase();
   }
+}
+
+/** Opening a database that is not there would create one. An interrupted replacement brings its database back. */
+function hasShop(): boolean {
+  if (statSync(getDbPath(), { throwIfNoEntry: false })?.size) return true;
+  return existsSync(getBackupDir()) && listJournals(getBackupDir()).length > 0;
+}
+
+/** Nothing else runs here, so the conflict is with an earlier replacement. Without a Drive sign-in that one settles. */
+function explainConflict(): string {
+  return `conflict. An earlier restore or reset was cut short, and it is not known whether the Google Drive sign-in still belongs to this database. Delete ${tokenPath()} and run the command again; connect Google Drive anew afterwards.`;
 }
 
 /** The first line of standard input. With no output to echo to, a terminal does not show what is typed. */

@@ -1,4 +1,6 @@
+import type { EventEmitter } from 'node:events';
 import { join } from 'node:path';
+import { format } from 'node:util';
 import logger from 'electron-log/node.js';
 
 const MAX_LOG_FILE_BYTES = 1024 * 1024;
@@ -6,6 +8,8 @@ const MAX_LOG_FILE_BYTES = 1024 * 1024;
 logger.transports.console.level = 'debug';
 logger.transports.console.format = '{text}';
 logger.transports.file.level = false;
+// Without a name the logger looks for a package.json above the working folder, and throws when there is none.
+logger.transports.file.setAppName('mirel');
 
 type Write = (message: string, ...details: unknown[]) => void;
 
@@ -17,6 +21,17 @@ export function startLogFile(folder: string): void {
   logger.transports.file.resolvePathFn = () => join(folder, 'main.log');
   logger.transports.file.maxSize = MAX_LOG_FILE_BYTES;
   logger.transports.file.level = 'info';
+  // The logger's own listener prints a stack for every line that is lost, which on a full disk buries all other output.
+  const file = logger.transports.file.getFile() as unknown as EventEmitter;
+  file.removeAllListeners('error').on('error', () => {});
+  file.once('error', (error: Error) => log.debug(`[Log] ${error.message}`));
+}
+
+/** For a process without a log of its own: hands over its warnings and errors, and drops the other lines. */
+export function divertLog(write: (level: 'warn' | 'error', text: string) => void): void {
+  logger.transports.console.writeFn = ({ message: { level, data } }) => {
+    if (level === 'warn' || level === 'error') write(level, format(...data));
+  };
 }
 
 export function logFilePath(): string | null {

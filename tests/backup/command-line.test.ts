@@ -1,9 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, it, vi } from 'vitest';
 import { wireDrive } from '../../src/app/wiring/drive.ts';
 import { replacementBoundary } from '../../src/backup/boundary/boundary.ts';
+import { writeRestoreIntent } from '../../src/backup/boundary/intent.ts';
 import { createBackup } from '../../src/backup/files/create.ts';
 import { closeDatabase } from '../../src/db/connection.ts';
 import { initDatabase } from '../../src/db/open.ts';
@@ -49,6 +52,22 @@ it('restores for the Master PIN on standard input, unless a register is running'
     code: 1,
     output: says('The register is running'),
   });
+});
+
+it('names the way out of a conflict, and prints nothing of the reference schema', async () => {
+  openNewDatabase();
+  setMasterPin('9731');
+  const { path } = await createBackup();
+  const token = join(host().dataDir, 'google-drive-token.enc');
+  writeFileSync(token, 'unreadable');
+  writeRestoreIntent();
+
+  const refused = await restoreFromCommandLine(path, '9731');
+  expect(refused).toMatchObject({ code: 1, output: expect.stringContaining(`Delete ${token} and run`) });
+  rmSync(token);
+  const { code, output } = await restoreFromCommandLine(path, '9731');
+  expect([code, leftovers()]).toEqual([0, []]);
+  expect(output).not.toMatch(/MIGRATION|first-run/);
 });
 
 /** A module that kills the process at the rename which commits the journal, with or without carrying it out. */

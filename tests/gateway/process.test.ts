@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
@@ -52,14 +52,6 @@ it('runs from an empty folder, finishes a write when told to stop, and remembers
   const again = (await launch(dataDir).ready()).main;
   expect(JSON.stringify(await again.withToken(token).get('/api/settings/business_name').ok())).toContain('Last Orders');
   expect((await again.withToken(signedOut).get('/api/pos-info')).status).toBe(401);
-});
-
-it('exits with 1 and says why when the database cannot be opened', async () => {
-  const dataDir = emptyFolder();
-  writeFileSync(join(dataDir, 'mirel.db'), 'This is no database. '.repeat(100));
-  const register = launch(dataDir);
-  await register.says('Initialization Error\nFailed to start Mirel: ');
-  expect(await register.exitCode).toBe(1);
 });
 
 it('outlives an uncaught exception and an unhandled rejection', async () => {

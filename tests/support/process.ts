@@ -1,9 +1,10 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync, type SpawnOptions, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { expect, onTestFinished, vi } from 'vitest';
+import manifest from '../../package.json' with { type: 'json' };
 import { Client } from './client.ts';
 import { emailOf, PASSWORD, setupRequest } from './shop.ts';
 
@@ -20,22 +21,36 @@ export function launch(dataDir: string, env: Record<string, string> = {}, nodeOp
   return launchNode(['--import', 'tsx', ...nodeOptions, 'src/server.ts'], dataDir, env);
 }
 
-/** Builds the register beside its manifest and its packages, and gives the path of the built entry point. */
+/** The Node and the SQLite package that the built register runs on. A peer test names the desktop build's. */
+export const builtRuntime = { node: process.execPath, sqlite: 'better-sqlite3' };
+
+/** Builds the register beside its manifest and its production packages, and gives the path of the built entry point. */
 export function buildServer(): string {
   const root = emptyFolder();
   execFileSync(process.execPath, ['--import', 'tsx', 'scripts/build.ts', join(root, 'dist')]);
   copyFileSync('package.json', join(root, 'package.json'));
-  mkdirSync(join(root, 'node_modules'));
-  // Without Electron, which a register without a window must never need.
-  for (const name of readdirSync('node_modules').filter((name) => !/^(\.|electron(-updater)?$)/.test(name))) {
-    symlinkSync(resolve('node_modules', name), join(root, 'node_modules', name), 'junction');
+  // Without Electron's updater, which a register without a window must never need.
+  for (const name of Object.keys(manifest.dependencies).filter((name) => name !== 'electron-updater')) {
+    const link = join(root, 'node_modules', name);
+    mkdirSync(dirname(link), { recursive: true });
+    symlinkSync(resolve('node_modules', name === 'better-sqlite3' ? builtRuntime.sqlite : name), link, 'junction');
   }
   return join(root, 'dist', 'server.js');
 }
 
-/** Node with these arguments, on this data folder and on free ports. It is killed when the test ends. */
+/** The built entry point and its arguments, started from the root folder as a service manager would. */
+export function launchBuilt(args: string[], dataDir: string) {
+  return launchProgram(builtRuntime.node, args, dataDir, { cwd: '/' });
+}
+
 export function launchNode(args: string[], dataDir: string, env: Record<string, string> = {}) {
-  const child = spawn(process.execPath, args, {
+  return launchProgram(process.execPath, args, dataDir, { env });
+}
+
+/** A program that runs the register on this data folder and on free ports. It is killed when the test ends. */
+export function launchProgram(program: string, args: string[], dataDir: string, { cwd, env }: SpawnOptions) {
+  const child = spawn(program, args, {
+    cwd,
     env: { ...process.env, MIREL_E2E_USER_DATA_DIR: dataDir, PORT: '0', KDS_PORT: '0', SERVER_APP_PORT: '0', ...env },
   });
   onTestFinished(() => void child.kill('SIGKILL'));
@@ -49,6 +64,7 @@ export function launchNode(args: string[], dataDir: string, env: Record<string, 
   return {
     child,
     says,
+    output: () => output,
     exitCode: once(child, 'close').then(([code]) => code),
     async ready() {
       await says('[Mirel] Ready!');

@@ -22,19 +22,19 @@ import type { Client, Json } from '../support/client.ts';
 import { openScreen } from '../support/kitchen-screen.ts';
 import { createMenu } from '../support/menu.ts';
 import { connectPrinter } from '../support/printers.ts';
-import { buildServer, emptyFolder, launchNode, signInOwner } from '../support/process.ts';
+import { buildServer, emptyFolder, launchBuilt, signInOwner } from '../support/process.ts';
 import { billOrder, line, payBill, placeOrder, sell } from '../support/sale.ts';
 import { openShift } from '../support/shift.ts';
 import { APPROVAL_PINS, emailOf, MASTER_PIN, PASSWORD, setupRequest } from '../support/shop.ts';
 import { enableTax } from '../support/tax.ts';
 import type { Paper } from '../support/thermal-paper.ts';
 
-type Launched = ReturnType<typeof launchNode>;
+type Launched = ReturnType<typeof launchBuilt>;
 type Cafe = Awaited<ReturnType<typeof setUpCafe>>;
 
 it('trades for a day, closes it, and gets it back from the backup', async () => {
   const [server, dataDir] = [buildServer(), emptyFolder()];
-  const register = launchNode([server], dataDir);
+  const register = launchBuilt([server], dataDir);
   const cafe = await setUpCafe(register);
   const { owner, cashier, menu, today } = cafe;
 
@@ -60,7 +60,7 @@ it('trades for a day, closes it, and gets it back from the backup', async () => 
   expect(await books(owner)).not.toEqual(closedBooks);
   await stop(register);
 
-  const restore = launchNode([server, '--restore', backup.path], dataDir);
+  const restore = launchBuilt([server, '--restore', backup.path], dataDir);
   restore.child.stdin.end(`${MASTER_PIN}\n`);
   expect(await restore.exitCode).toBe(0);
 
@@ -69,7 +69,7 @@ it('trades for a day, closes it, and gets it back from the backup', async () => 
   copyFileSync(backup.path, join(newComputer, 'mirel.db'));
 
   for (const folder of [dataDir, newComputer]) {
-    const restarted = launchNode([server], folder);
+    const restarted = launchBuilt([server], folder);
     const ownerAgain = await signInOwner(restarted);
     expect(await books(ownerAgain)).toEqual(closedBooks);
     if (folder === newComputer)
