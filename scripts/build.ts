@@ -6,7 +6,7 @@ const outdir = process.argv[2] ?? 'dist';
 
 rmSync(outdir, { recursive: true, force: true });
 await build({
-  entryPoints: { server: 'src/server.ts', desktop: 'src/desktop/main.ts' },
+  entryPoints: { server: 'src/server.ts', desktop: 'src/desktop/main.ts', reader: 'src/reads/reader.ts' },
   outdir,
   bundle: true,
   splitting: true,

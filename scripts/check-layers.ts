@@ -9,7 +9,7 @@ const SHOP_AREAS = `events.ts settings diagnostics identity tax stock customers 
 const LAYERS = [
   ...['rules', 'print', 'platform', 'db'],
   ...SHOP_AREAS.map((area) => `shop/${area}`),
-  ...['printers', 'backup', 'links', 'api', 'app', 'desktop', 'server.ts'],
+  ...['printers', 'backup', 'reads', 'links', 'api', 'app', 'desktop', 'server.ts'],
 ];
 
 const PACKAGE_RULES = [

@@ -1,7 +1,9 @@
 import { kitchenListener } from '../api/listeners/kitchen.ts';
 import { mainListener } from '../api/listeners/main.ts';
 import { serverAppListener } from '../api/listeners/server-app.ts';
+import { closeDatabase } from '../db/connection.ts';
 import { initDatabase } from '../db/open.ts';
+import { assertSettingsReadable } from '../db/settings/settings-store.ts';
 import { envFlag } from '../platform/environment.ts';
 import { log } from '../platform/log.ts';
 import { startMdns } from '../platform/mdns.ts';
@@ -11,6 +13,7 @@ import { checkTaxPackUpdatesOnStartup } from '../shop/tax/updates.ts';
 import { runtime } from './runtime.ts';
 import { BACKGROUND_SERVICES, LISTENER_COMPANIONS, SERVICES } from './services.ts';
 import { isShutdownRequested, requestShutdown, runCleanup } from './shutdown.ts';
+import { fillTempIndexes } from './temp-indexes.ts';
 import { wire } from './wire.ts';
 
 const TAX_PACK_CHECK_DELAY_MS = 5000;
@@ -27,7 +30,7 @@ export async function startRegister(): Promise<Ports> {
 
   log.debug('[Mirel] Initializing...');
   wire();
-  await step('[Mirel] Initializing database...', () => initDatabase());
+  await step('[Mirel] Initializing database...', openDatabase);
   await step('[Mirel] Starting local server...', startServer);
   for (const name of BACKGROUND_SERVICES) SERVICES[name].start();
   await step('[Mirel] Starting KDS server on port 3002...', () => kitchenListener.start());
@@ -59,6 +62,18 @@ async function step(announcement: string, action: () => unknown): Promise<void> 
 
 function checkForShutdown(): void {
   if (isShutdownRequested()) throw STARTUP_OVERTAKEN;
+}
+
+/** A shop can sell from a damaged file, but no listener or service can run without the settings. */
+function openDatabase(): void {
+  initDatabase();
+  try {
+    assertSettingsReadable();
+  } catch (error) {
+    closeDatabase();
+    throw error;
+  }
+  fillTempIndexes();
 }
 
 /** The till must open even when one of the listener's companions cannot. */

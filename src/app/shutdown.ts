@@ -6,6 +6,7 @@ import { closeDatabase } from '../db/connection.ts';
 import { beginDatabaseShutdown, waitForDatabaseRequests } from '../db/maintenance/admission.ts';
 import { log } from '../platform/log.ts';
 import { stopMdns } from '../platform/mdns.ts';
+import { stopReaders } from '../reads/pool.ts';
 import { runtime } from './runtime.ts';
 import { BACKGROUND_SERVICES, LISTENER_COMPANIONS, type ListedService, SERVICES } from './services.ts';
 import { runShutdownSteps, type ShutdownStep } from './shutdown-steps.ts';
@@ -25,6 +26,7 @@ const SHUTDOWN_STEPS: readonly ShutdownStep[] = [
   usingDatabase('WhatsApp', () => SERVICES.WhatsApp.stop()),
   { name: 'Bonjour', run: stopMdns },
   usingDatabase('HTTP handler cleanup', () => waitForHttpShutdownWork()),
+  usingDatabase('long reads', stopReaders),
   usingDatabase('database admission', beginDatabaseShutdown),
   usingDatabase('database requests', () => waitForDatabaseRequests()),
   { name: 'database', run: closeDatabase, databaseClose: true },

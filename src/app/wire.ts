@@ -1,9 +1,15 @@
+import {
+  registerDatabaseMaintenanceEndListener,
+  registerDatabaseRewriteListener,
+} from '../db/maintenance/admission.ts';
 import { getSettingValue } from '../db/settings/settings-store.ts';
 import { OFFLINE_MODE_SETTING, storedOfflineMode } from '../platform/offline-mode.ts';
 import { autoPrintReleasedOrderKot } from '../printers/requests/kitchen.ts';
+import { cancelReads } from '../reads/pool.ts';
 import { getOrdersWithItemsForBills } from '../shop/billing/bill-lines.ts';
 import { billLines } from '../shop/drawer/aggregates.ts';
 import { releasedOrderPrinter } from '../shop/floor/release.ts';
+import { fillTempIndexes } from './temp-indexes.ts';
 import { wireClosing } from './wiring/closing.ts';
 import { wireCloud } from './wiring/cloud.ts';
 import { wireDiagnostics } from './wiring/diagnostics.ts';
@@ -18,6 +24,8 @@ import { wireWhatsApp } from './wiring/whatsapp.ts';
 /** Fills the seams and subscribes to the shop's events. Runs once, before the database opens. */
 export function wire(): void {
   storedOfflineMode.provide(() => getSettingValue(OFFLINE_MODE_SETTING));
+  registerDatabaseRewriteListener(cancelReads);
+  registerDatabaseMaintenanceEndListener(fillTempIndexes);
   wireCloud();
   wireTelemetry();
   wireDiagnostics();

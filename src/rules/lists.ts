@@ -27,3 +27,14 @@ export function indexBy<T, K>(items: Iterable<T>, keyOf: (item: T) => K): Map<K,
 export function compareTexts(a: string, b: string): number {
   return Number(a > b) - Number(a < b);
 }
+
+/** Lists of `size` items each; the last may be shorter. Items are taken only as they are needed. */
+export function* batchesOf<T>(items: Iterable<T>, size: number): Generator<T[]> {
+  let batch: T[] = [];
+  for (const item of items) {
+    if (batch.push(item) < size) continue;
+    yield batch;
+    batch = [];
+  }
+  if (batch.length > 0) yield batch;
+}

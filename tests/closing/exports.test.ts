@@ -80,6 +80,13 @@ it('writes workbooks that a reader opens again, relabelled only when a language 
   expect(shift[0]?.rows.flat()).not.toContain('Net profit');
 });
 
+it('keeps out of a workbook the characters that XML forbids', async () => {
+  await openShift(shop.owner);
+  const { closure_id } = await closeShift(shop.owner, 0, { notes: 'a\uFFFEb\uFFFFc\u0001d 🍰' });
+  const [summary] = await workbookOf(`shift-closures/${closure_id}/export?format=xlsx`);
+  expect(summary?.rows).toContainEqual(['Notes', 'a\uFFFDb\uFFFDcd 🍰']);
+});
+
 it('writes a page that keeps every figure readable by machine and shows markup as text', async () => {
   await workDay(shop);
   sql(`UPDATE cash_closures SET tax_components_json = '[{"rate":"5","amount":1234.5},{"title":"VAT","rate":7}]'`).run();

@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest';
+import { fillTempIndexes } from '../../src/app/temp-indexes.ts';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { now } from '../../src/db/timestamps.ts';
-import { dailySalesDataset } from '../../src/shop/reports/daily-sales/cache.ts';
+import { dailySalesDataset, dailySalesRequest } from '../../src/shop/reports/daily-sales/cache.ts';
 import { formatDailySalesWhatsAppMessage } from '../../src/shop/reports/daily-sales/message.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
@@ -87,7 +88,9 @@ it('refuses a page that is too large to print', async () => {
 });
 
 it('keeps a dataset for ten seconds, until a write, and for four ranges', () => {
-  const since = (day: number) => dailySalesDataset({ startDate: `2026-03-0${day}`, endDate: TODAY });
+  const since = (day: number) => dailySalesDataset(dailySalesRequest({ startDate: `2026-03-0${day}`, endDate: TODAY }));
+  // As at the start: an index that is filled later counts as a write.
+  fillTempIndexes();
   const first = since(1);
   expect(since(1)).toBe(first);
   storePaid([], { paid_amount: 2 });
@@ -151,7 +154,7 @@ describe('on WhatsApp', () => {
   it('gives up one detail after another, each time that the text is one character too long', async () => {
     for (const number of [1, 2, 3, 4, 5, 6]) await sellOne(`${'p'.repeat(99)}${number}`);
     storePaid([{ method: 'm'.repeat(30), amount: 1 }]);
-    const dataset = dailySalesDataset({ startDate: TODAY, endDate: TODAY });
+    const dataset = dailySalesDataset(dailySalesRequest({ startDate: TODAY, endDate: TODAY }));
     const seen = [];
     for (let step = 0, storeLength = 1; step < 9; step++) {
       upsertSettings({ business_name: 's'.repeat(storeLength) });

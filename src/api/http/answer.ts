@@ -27,10 +27,11 @@ export interface Download {
   readonly content: string | Buffer;
 }
 
-export function attachment({ fileName, contentType, content }: Download): Answer {
+export function attachment(download: Download): Answer {
+  return new Answer(200, download.content, attachmentHeaders(download));
+}
+
+export function attachmentHeaders({ fileName, contentType }: Omit<Download, 'content'>): Record<string, string> {
   const safeName = fileName.replace(/[^\x20-\x7e]|["\\]/g, '_');
-  return new Answer(200, content, {
-    'Content-Type': contentType,
-    'Content-Disposition': `attachment; filename="${safeName}"`,
-  });
+  return { 'Content-Type': contentType, 'Content-Disposition': `attachment; filename="${safeName}"` };
 }

@@ -5,8 +5,7 @@ import type { CapturePoint } from '../../rules/diagnostics/registry.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { getCustomerCard } from '../../shop/customers/card-numbers.ts';
 import { createCustomer, deleteCustomer, updateCustomer } from '../../shop/customers/editing.ts';
-import { customerCsvLines } from '../../shop/customers/export.ts';
-import { countInvalidPhones, listCustomers } from '../../shop/customers/list.ts';
+import { countInvalidPhones, isSortedByHistory, listCustomers } from '../../shop/customers/list.ts';
 import { importLoyaltyBalances, readLoyaltyImport } from '../../shop/customers/loyalty-import.ts';
 import { removeCustomersWithoutId, repairCustomerPhones } from '../../shop/customers/maintenance.ts';
 import { describeCustomer, getCustomerTopItems } from '../../shop/customers/order-history.ts';
@@ -16,6 +15,7 @@ import { adjustStamps, describeStampCard } from '../../shop/customers/stamps/car
 import { describeWallet } from '../../shop/customers/wallet.ts';
 import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
+import { longDownload, longRead } from '../http/long-read.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, idOf, queryText, userIdOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
@@ -34,11 +34,9 @@ const cleanUp = [customerWriteRateLimit, requirePermission('customers.cleanup')]
 const maintain = [customerWriteRateLimit, requirePermission('customers.maintenance')] as const;
 const manage = [customerWriteRateLimit, requirePermission('settings.manage')] as const;
 
-const EXPORT_FAILED = '[API] Customer export failed:';
-
 const FAILURES = {
   list: { refused: 'hb.backend.customer.list.pagination_invalid' },
-  export: { logAs: EXPORT_FAILED },
+  export: { logAs: '[API] Customer export failed:' },
   create: { refused: recordedAt('hb.backend.customer.create.validation'), translate: withFormMessage },
   update: { refused: recordedAt('hb.backend.customer.update.validation') },
 } satisfies Record<string, FailurePolicy>;
@@ -47,7 +45,7 @@ export const customerRoutes = router([
   ['DELETE', '/admin/cleanup', ...cleanUp, removeRowsWithoutId],
   ['POST', '/admin/repair-phones', ...maintain, repairCustomerPhones],
   ['GET', '/alerts', ...view, () => ({ invalidPhonesCount: countInvalidPhones() })],
-  ['GET', '/', ...view, failing(FAILURES.list, (req) => listCustomers(req.query))],
+  ['GET', '/', ...view, failing(FAILURES.list, getCustomers)],
   ['GET', '/export.csv', ...download, failing(FAILURES.export, sendCsv)],
   ['GET', '/:id', ...view, (req) => ({ customer: describeCustomer(idOf(req)) })],
   ['GET', '/:id/wallet', ...view, (req) => describeWallet(idOf(req))],
@@ -94,23 +92,13 @@ function getStampCard(req: ApiRequest) {
   return describeStampCard(idOf(req), orderId ? Number(orderId) : undefined);
 }
 
-function sendCsv(req: ApiRequest, res: Response): void {
-  const headers = {
-    'Content-Type': 'text/csv; charset=utf-8',
-    'Content-Disposition': `attachment; filename="customers-${utcTodayDate()}.csv"`,
-  };
-  try {
-    for (const line of customerCsvLines(queryText(req, 'lang'))) {
-      if (!res.headersSent) res.set(headers);
-      res.write(line);
-    }
-    res.end();
-  } catch (error) {
-    if (!res.headersSent) throw error;
-    // A download that breaks off cannot be mistaken for the whole list.
-    log.error(EXPORT_FAILED, error);
-    res.destroy();
-  }
+function getCustomers(req: ApiRequest) {
+  return isSortedByHistory(req.query) ? longRead(req, 'customers', req.query) : listCustomers(req.query);
+}
+
+function sendCsv(req: ApiRequest, res: Response) {
+  const download = { fileName: `customers-${utcTodayDate()}.csv`, contentType: 'text/csv; charset=utf-8' };
+  return longDownload(req, res, download, 'customerCsv', queryText(req, 'lang'));
 }
 
 /** Refusals of the birthday and the discount are not recorded. */

@@ -3,14 +3,12 @@ import type { Response } from 'express';
 import { createBackup } from '../../backup/files/create.ts';
 import { createDownloadSnapshot, type DownloadSnapshot } from '../../backup/files/download.ts';
 import { restoreSelectedFile } from '../../backup/restore/commands.ts';
-import { listTableSizes } from '../../backup/table-sizes.ts';
-import { exportDatabase } from '../../backup/transfer/export.ts';
 import { importDatabase } from '../../backup/transfer/import.ts';
 import { importNeedsMasterPin, readImportRequest } from '../../backup/transfer/import-request.ts';
 import { log } from '../../platform/log.ts';
 import { fileNameTime } from '../../rules/backup-names.ts';
-import { attachment } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
+import { longDownload, longRead } from '../http/long-read.ts';
 import { requireMasterPin } from '../http/master-pin-guard.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, userIdOf } from '../http/request.ts';
@@ -36,18 +34,18 @@ export const databaseRoutes = router(
     ['POST', '/backup', manage, requireMasterPin, failing(FAILURES.backup, postBackup)],
     ['POST', '/restore', manage, (req) => restoreSelectedFile(bodyOf(req), getHttpRequestSignal(req))],
     ['GET', '/download', manage, requireMasterPin, failing(FAILURES.download, getDownload)],
-    ['GET', '/tables', manage, failing(FAILURES.tables, () => ({ tables: listTableSizes() }))],
+    ['GET', '/tables', manage, failing(FAILURES.tables, getTableSizes)],
   ],
   { failures: { logAs: '[Server] Error:' } },
 );
 
-function getExport() {
-  const content = JSON.stringify(exportDatabase());
-  return attachment({
-    fileName: `mirel-export-${fileNameTime(new Date())}.json`,
-    contentType: 'application/json',
-    content,
-  });
+function getExport(req: ApiRequest, res: Response) {
+  const download = { fileName: `mirel-export-${fileNameTime(new Date())}.json`, contentType: 'application/json' };
+  return longDownload(req, res, download, 'databaseExport');
+}
+
+async function getTableSizes(req: ApiRequest) {
+  return { tables: await longRead(req, 'tableSizes') };
 }
 
 function postImport(req: ApiRequest) {

@@ -8,8 +8,8 @@ import { readId } from '../../shop/payroll/input.ts';
 import { getMyShiftPay } from '../../shop/payroll/own-shift.ts';
 import { deletePayrollPayout, readPayout, recordPayout } from '../../shop/payroll/payouts.ts';
 import { listStaffRates, readRates, saveRates } from '../../shop/payroll/rates.ts';
-import { payrollReport } from '../../shop/payroll/report.ts';
 import { created } from '../http/answer.ts';
+import { longRead } from '../http/long-read.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { plainFailures } from '../http/plain-failures.ts';
 import { type ApiRequest, bodyOf, idOf, param, userIdOf } from '../http/request.ts';
@@ -22,7 +22,7 @@ const worksShifts = requirePermission('cash.shifts.view');
 const OK = { ok: true };
 
 export const payrollRoutes = router([
-  ['GET', '/', mayReadPay, task('report', (req) => payrollReport(req.query))],
+  ['GET', '/', mayReadPay, task('report', (req) => longRead(req, 'payroll', req.query))],
   ['GET', '/rates', mayReadPay, task('rates read', () => ({ staff: listStaffRates() }))],
   ['PUT', '/rates/:userId', mayChangePay, task('rate update', putRates)],
   ['GET', '/bonus-rule', mayReadPay, task('bonus rule read', () => ({ rule: currentBonusRule() }))],

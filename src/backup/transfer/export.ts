@@ -1,55 +1,53 @@
 import type { Database } from 'better-sqlite3';
-import { getCurrentSchemaVersion, getDatabase, withTxn } from '../../db/connection.ts';
+import { getCurrentSchemaVersion, getDatabase } from '../../db/connection.ts';
 import { sql } from '../../db/sql.ts';
-import { getColumns, getTables, isSafeIdentifier, quoteIdentifier } from '../../db/tables.ts';
+import { countTableRows, getColumns, getTables, isSafeIdentifier, quoteIdentifier } from '../../db/tables.ts';
 import { log } from '../../platform/log.ts';
 import { type Fields, isOneOf } from '../../rules/fields.ts';
 import { columnList } from '../rows.ts';
 import { EXPORT_EXCLUDE_TABLES, EXPORT_SETTINGS_REDACT, REDACTED, USER_REDACT_COLS } from './withheld.ts';
 
-export interface ExportDocument {
-  version: 1;
-  app: 'MirelDesktop';
-  exported_at: string;
-  schema_version: string;
-  /** What was withheld, in the order met. */
-  redacted_fields: string[];
-  data: Record<string, Fields[]>;
-}
-
-/** The whole shop as it is at one moment, without its secrets. */
-export function exportDatabase(): ExportDocument {
+/**
+ * The whole shop without its secrets, as the pieces of one JSON document. A large shop's is longer than a string can
+ * be. It shows one moment only when it is read inside one transaction.
+ */
+export function* exportDatabase(): Generator<string> {
   const db = getDatabase();
-  const withheld: string[] = [];
-  const data: ExportDocument['data'] = {};
-  withTxn(() => {
-    for (const table of getTables(db)) {
-      if (!isSafeIdentifier(table)) log.warn(`[DB Export] Skipping unsafe table name: ${table}`);
-      else if (EXPORT_EXCLUDE_TABLES.includes(table)) withheld.push(`table:${table}`);
-      else data[table] = exportTable(db, table, withheld);
-    }
+  const tables = getTables(db).filter((table) => {
+    if (!isSafeIdentifier(table)) log.warn(`[DB Export] Skipping unsafe table name: ${table}`);
+    return isSafeIdentifier(table);
   });
-  return {
+  const heading = {
     version: 1,
     app: 'MirelDesktop',
-    exported_at: new Date().toISOString(),
+    exported_at: new Date(Date.now()).toISOString(),
     schema_version: String(getCurrentSchemaVersion()),
-    redacted_fields: withheld,
-    data,
+    redacted_fields: tables.flatMap((table) => withheldOf(db, table)),
   };
+  yield `${JSON.stringify(heading).slice(0, -1)},"data":{`;
+  for (const [index, table] of tables.filter((table) => !EXPORT_EXCLUDE_TABLES.includes(table)).entries()) {
+    yield `${index > 0 ? ',' : ''}"${table}":[`;
+    let separator = '';
+    for (const row of rowsOf(db, table)) {
+      yield separator + JSON.stringify(table === 'settings' && isSecret(row) ? { ...row, value: REDACTED } : row);
+      separator = ',';
+    }
+    yield ']';
+  }
+  yield '}}';
+}
+
+const isSecret = (setting: Fields) => isOneOf(EXPORT_SETTINGS_REDACT, setting.key);
+
+function withheldOf(db: Database, table: string): string[] {
+  if (EXPORT_EXCLUDE_TABLES.includes(table)) return [`table:${table}`];
+  if (table === 'settings') return [...rowsOf(db, table)].filter(isSecret).map(({ key }) => `settings.${key}`);
+  if (table !== 'users' || countTableRows(db, table) === 0) return [];
+  return USER_REDACT_COLS.filter((column) => getColumns(db, table).includes(column)).map((column) => `users.${column}`);
 }
 
 /** Generated columns are left out: they could not be written back. */
-function exportTable(db: Database, table: string, withheld: string[]): Fields[] {
-  const columns = getColumns(db, table);
-  const secret = table === 'users' ? USER_REDACT_COLS.filter((column) => columns.includes(column)) : [];
-  const shown = columnList(columns.filter((column) => !secret.includes(column)));
-  const rows = sql<Fields>(`SELECT ${shown} FROM ${quoteIdentifier(table)} NOT INDEXED`, db).all();
-  if (rows.length > 0) withheld.push(...secret.map((column) => `users.${column}`));
-  if (table !== 'settings') return rows;
-  return rows.map((row) => {
-    if (!isOneOf(EXPORT_SETTINGS_REDACT, row.key)) return row;
-    withheld.push(`settings.${row.key}`);
-    return { ...row, value: REDACTED };
-  });
+function rowsOf(db: Database, table: string): Iterable<Fields> {
+  const shown = getColumns(db, table).filter((column) => table !== 'users' || !isOneOf(USER_REDACT_COLS, column));
+  return sql<Fields>(`SELECT ${columnList(shown)} FROM ${quoteIdentifier(table)} NOT INDEXED`, db).iterate();
 }

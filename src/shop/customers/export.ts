@@ -29,7 +29,7 @@ const COLUMNS: readonly Column[] = [
   ['Created', 'print.report.colCreated', (row) => row.created_at],
 ];
 
-/** The active customers as CSV, line by line. Read it to the end without waiting: it holds the connection. */
+/** The active customers as CSV, line by line. */
 export function* customerCsvLines(lang: string | undefined): Generator<string> {
   const stamps = getStampSettings().enabled ? getStampBalances(null) : undefined;
   const customers = sql<ExportRow>(

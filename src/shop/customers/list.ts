@@ -1,7 +1,7 @@
 import type { CustomerRow } from '../../db/rows/customers.ts';
 import { one, type SqlValue, sql, sqlValue } from '../../db/sql.ts';
 import { normalizeCustomerCode } from '../../rules/customers/card-numbers.ts';
-import { type Fields, ownValue, trimmedText } from '../../rules/fields.ts';
+import { type Fields, isOneOf, ownValue, trimmedText } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { getStampSettings } from '../settings/loyalty.ts';
 import { loadOrderStatistics, VISITS } from './order-history.ts';
@@ -53,6 +53,11 @@ export function listCustomers(query: Fields) {
     total,
     has_more: page * perPage < total,
   };
+}
+
+/** Such a list reads every customer's orders or ledger entries. */
+export function isSortedByHistory({ sort }: Fields): boolean {
+  return isOneOf(['visits', 'spent', 'last_visit', 'loyalty'], sort);
 }
 
 export function countInvalidPhones(): number {

@@ -2,6 +2,7 @@
  * A payment line's stamp and time lie inside JSON, and a refund's time has no index, so no stored index can find the cash
  * of a shift or a day. Tables of this connection alone do. They only nominate rows; figures are read from the rows.
  */
+import { isSnapshot } from '../../db/snapshot.ts';
 import { ensureTempIndex } from '../../db/temp-index.ts';
 import { BILLS_AROUND_WINDOW, paymentLines, selectPaymentLines } from './payment-lines.ts';
 
@@ -26,14 +27,19 @@ const LINE_OWNERS_SCHEMA = `
   CREATE TEMP TRIGGER IF NOT EXISTS payment_line_owners_ad AFTER DELETE ON main.bills
   BEGIN DELETE FROM payment_line_owners WHERE bill_id = OLD.id; END;`;
 
-export function ensureLineOwners(): void {
-  const fill = indexLinesOf('b.payment_details IS NOT NULL');
-  ensureTempIndex({ table: 'payment_line_owners', schema: LINE_OWNERS_SCHEMA, fill });
-}
+export const LINE_OWNERS = {
+  table: 'payment_line_owners',
+  schema: LINE_OWNERS_SCHEMA,
+  fill: indexLinesOf('b.payment_details IS NOT NULL'),
+};
 
-/** The condition on `b` that it holds a line taken in [`@start`, `@end`), however long before or after it was settled. */
+/**
+ * Narrows the bills `b` created before `@end` to those that may hold a line taken in [`@start`, `@end`), however long
+ * before or after they were settled. A snapshot can only leave out the later bills without reading their rows.
+ */
 export function holdsLineInWindow(): string {
-  ensureLineOwners();
+  if (isSnapshot()) return '+b.id <= (SELECT MAX(+id) FROM bills WHERE created_at < @end)';
+  ensureTempIndex(LINE_OWNERS);
   return 'b.id IN (SELECT bill_id FROM temp.payment_line_owners WHERE line_time >= @start AND line_time < @end)';
 }
 
@@ -44,7 +50,7 @@ export function linesAroundWindow(): string {
 
 const INDEX_NEW_REFUND = 'INSERT OR REPLACE INTO refund_times VALUES (NEW.id, NEW.created_at)';
 
-const REFUND_TIMES = {
+export const REFUND_TIMES = {
   table: 'refund_times',
   schema: `
     CREATE TEMP TABLE IF NOT EXISTS refund_times (refund_id INTEGER PRIMARY KEY, issued_at TEXT);
@@ -62,6 +68,7 @@ const REFUND_TIMES = {
 
 /** The condition on the refund `r` that it was issued in [`start`, `end`). The bounds are SQL, and come from code only. */
 export function refundIssuedInWindow(start = '@start', end = '@end'): string {
+  if (isSnapshot()) return `r.id IN (SELECT id FROM refunds WHERE created_at >= ${start} AND created_at < ${end})`;
   ensureTempIndex(REFUND_TIMES);
   return `r.id IN (SELECT refund_id FROM temp.refund_times WHERE issued_at >= ${start} AND issued_at < ${end})`;
 }

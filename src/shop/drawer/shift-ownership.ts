@@ -3,7 +3,10 @@
  * a row from before there were stamps counts by its time; a row stamped 0 or with another id never counts.
  */
 import type { CashSessionRow } from '../../db/rows/cash.ts';
-import { ensureLineOwners } from './cash-indexes.ts';
+import { sqlValue } from '../../db/sql.ts';
+import { ensureTempIndex } from '../../db/temp-index.ts';
+import { now } from '../../db/timestamps.ts';
+import { LINE_OWNERS } from './cash-indexes.ts';
 import { paymentLines } from './payment-lines.ts';
 
 export type ShiftSpan = Pick<CashSessionRow, 'id' | 'opened_at'>;
@@ -22,16 +25,38 @@ const OWNS_LINE = ownedByShift('cash_session_id', 'line_time');
 
 export const OWNS_REFUND = ownedByShift('cash_session_id', 'created_at');
 
+/** The bills that hold a line of a shift. Lines are never taken off a bill, so the list also serves an earlier snapshot. */
+export interface ShiftBills {
+  readonly sessionId: number;
+  readonly billIds: readonly number[];
+}
+
+let knownBills: ShiftBills | undefined;
+
+export function listShiftBills(session: ShiftSpan): ShiftBills {
+  const billIds = sqlValue<number>(indexedBillsOfShift()).all(shiftBindings(session, now()));
+  return { sessionId: session.id, billIds };
+}
+
+/** Spares a reader process an index of its own. Of the other shifts, its reports read the stored closures. */
+export function useShiftBills(bills: ShiftBills | undefined): void {
+  knownBills = bills;
+}
+
+function indexedBillsOfShift(): string {
+  ensureTempIndex(LINE_OWNERS);
+  return `SELECT bill_id FROM temp.payment_line_owners WHERE ${OWNS_LINE}`;
+}
+
 /** Defines `shift_lines` in a WITH clause: the shift's rows of `payment_lines`, found without reading other bills. */
-export function shiftLines(): string {
-  ensureLineOwners();
-  return `${paymentLines(`b.id IN (SELECT bill_id FROM temp.payment_line_owners WHERE ${OWNS_LINE})`)},
-    shift_lines AS (SELECT * FROM payment_lines WHERE ${OWNS_LINE})`;
+export function shiftLines(sessionId?: number): string {
+  const bills = knownBills && knownBills.sessionId === sessionId ? knownBills.billIds.join() : indexedBillsOfShift();
+  return `${paymentLines(`b.id IN (${bills})`)}, shift_lines AS (SELECT * FROM payment_lines WHERE ${OWNS_LINE})`;
 }
 
 /** Defines `payment_lines` for the bills that hold a line stamped with one of the shifts in the JSON list `@sessionIds`. */
 export function linesOfShifts(): string {
-  ensureLineOwners();
+  ensureTempIndex(LINE_OWNERS);
   return paymentLines(`b.id IN (
     SELECT bill_id FROM temp.payment_line_owners WHERE cash_session_id IN (SELECT value FROM json_each(@sessionIds)))`);
 }

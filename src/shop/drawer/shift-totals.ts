@@ -57,7 +57,7 @@ export function sessionExpectedCash(session: Shift, end: string, movements?: rea
 /** Unlike a day's, these are rounded line by line, keyed by the method as stored, and count no refund as a tender. */
 export function sessionFinancialTotals(session: ShiftSpan, end: string): Takings {
   const shift = { ...shiftBindings(session, end), factor: getTenantMinorUnitFactor() };
-  const withLines = `WITH ${shiftLines()}`;
+  const withLines = `WITH ${shiftLines(session.id)}`;
   const payments = sql<{ bill_id: number; method: string; cents: Minor }>(
     `${withLines} SELECT bill_id, method, COALESCE(${LINE_CENTS}, 0) AS cents FROM shift_lines`,
   ).all(shift);

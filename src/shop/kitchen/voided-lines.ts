@@ -6,7 +6,7 @@ import { ago } from '../../db/timestamps.ts';
 
 const NOTE_NEW_LINE = "INSERT INTO voided_lines SELECT NEW.id, NEW.voided_at WHERE NEW.status = 'voided'";
 
-const VOIDED_LINES = {
+export const VOIDED_LINES = {
   table: 'voided_lines',
   schema: `
     CREATE TEMP TABLE IF NOT EXISTS voided_lines (id INTEGER PRIMARY KEY, voided_at TEXT);

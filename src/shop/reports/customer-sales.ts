@@ -5,7 +5,6 @@ import { type ReportLabelKey, reportLabeler, reportPaymentMethodLabel } from '..
 import type { ReportWorkbookLabels } from '../../print/labels/report-workbook.ts';
 import { ORDER_TYPE_CONCEPTS } from '../../print/labels/vocabulary.ts';
 import { type Fields, isRecord, parseJson, toNumber } from '../../rules/fields.ts';
-import { groupBy } from '../../rules/lists.ts';
 import type { Major } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { getRegionalSnapshot } from '../settings/regional.ts';
@@ -67,6 +66,7 @@ export function readCustomerSalesRange({ start_date, end_date }: Fields): DateRa
   return range;
 }
 
+/** Its rows come straight from the database, and can be read only once. */
 export function customerSalesSheet(range: DateRange): Sheet {
   const { timezone, currencyFractionDigits } = getRegionalSnapshot();
   const formats = { ...NUMBER_FORMATS, money: moneyNumFmt(currencyFractionDigits) };
@@ -74,7 +74,7 @@ export function customerSalesSheet(range: DateRange): Sheet {
   return sheetOf(SHEET_NAME, columns, customerSalesRows(range, timezone), { autoFilter: true });
 }
 
-function customerSalesRows(range: DateRange, timezone: string): CustomerSalesRow[] {
+function* customerSalesRows(range: DateRange, timezone: string): Generator<CustomerSalesRow> {
   const days = daysOf(range);
   const methods = sql<{ id: number; name: string }>('SELECT id, name FROM payment_methods').all();
   const methodNames = new Map(methods.map(({ id, name }) => [id, name]));
@@ -87,18 +87,21 @@ function customerSalesRows(range: DateRange, timezone: string): CustomerSalesRow
       b.payment_details, COALESCE(b.total, 0) AS bill_total
     FROM exported_lines AS line CROSS JOIN bills AS b ON b.id = line.bill_id
     LEFT JOIN customers AS c ON c.id = COALESCE(NULLIF(b.customer_id, ''), NULLIF(line.order_customer_id, ''))
-    ORDER BY b.paid_at, b.id, line.order_item_id`).all(boundsOf(range));
+    ORDER BY b.paid_at, b.id, line.order_item_id`).iterate(boundsOf(range));
 
-  return [...groupBy(lines, ({ bill_id }) => bill_id).values()].flatMap(([first, ...rest]) => {
-    if (!first) return [];
-    const bill = {
-      business_date: dayHolding(days, first.paid_at)?.date ?? '',
-      paid_at: storeLocalTimestamp(first.paid_at, timezone),
-      payment_methods: paymentMethodNames(first.payment_details, methodNames),
-    };
-    // The total stands once a bill, so that its column can be added up.
-    return [{ ...first, ...bill }, ...rest.map((line) => ({ ...line, ...bill, bill_total: null }))];
+  const columnsOfBill = ({ bill_id, paid_at, payment_details }: SoldLine) => ({
+    bill_id,
+    business_date: dayHolding(days, paid_at)?.date ?? '',
+    paid_at: storeLocalTimestamp(paid_at, timezone),
+    payment_methods: paymentMethodNames(payment_details, methodNames),
   });
+  let bill: ReturnType<typeof columnsOfBill> | undefined;
+  for (const line of lines) {
+    // The total stands once a bill, so that its column can be added up.
+    const bill_total = line.bill_id === bill?.bill_id ? null : line.bill_total;
+    if (line.bill_id !== bill?.bill_id) bill = columnsOfBill(line);
+    yield { ...line, ...bill, bill_total };
+  }
 }
 
 function paymentMethodNames(details: string | null, configured: ReadonlyMap<number, string>): string {

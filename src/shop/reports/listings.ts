@@ -47,13 +47,14 @@ export function taxComponentReport(query: Fields) {
   const bills = sql<BillRow>(`
     SELECT b.* FROM bills AS b CROSS JOIN orders AS o ON o.id = b.order_id
     WHERE b.created_at >= @start AND b.created_at < @end AND o.status <> 'cancelled'
-    ORDER BY b.created_at, b.id`).all(boundsOf(range));
-  return {
-    ...range,
-    billCount: bills.length,
-    taxAmount: published(taxSum(bills.map(({ tax_amount }) => tax_amount ?? 0))),
-    components: aggregateTaxComponents(mapBillsWithOrders(bills, (bill, order) => ({ ...bill, items: order?.items }))),
-  };
+    ORDER BY b.created_at, b.id`).iterate(boundsOf(range));
+  const amounts: Major[] = [];
+  const documents = mapBillsWithOrders(bills, (bill, order) => {
+    amounts.push(bill.tax_amount ?? 0);
+    return { ...bill, items: order?.items };
+  });
+  const components = aggregateTaxComponents(documents);
+  return { ...range, billCount: amounts.length, taxAmount: published(taxSum(amounts)), components };
 }
 
 /** With a shift, the rows are that shift's whatever the dates; the dates then only choose the shifts on offer. */

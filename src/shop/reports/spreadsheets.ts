@@ -2,15 +2,17 @@
 import { PassThrough } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setImmediate } from 'node:timers/promises';
-import type { Worksheet } from 'exceljs';
+import type { Style, Worksheet } from 'exceljs';
 import { localizeReportWorkbook, type ReportWorkbookLabels } from '../../print/labels/report-workbook.ts';
 import { toCsvRow } from '../../rules/csv.ts';
+import { batchesOf } from '../../rules/lists.ts';
 import { resolveReportLanguage } from '../settings/report-language.ts';
 
 /** In a workbook null is a cell of empty text, and undefined no cell at all. */
 export type Cell = string | number | boolean | null | undefined;
 
-const ROWS_PER_TURN = 200;
+/** The library never waits for its compressor, which takes 64 KB a turn of the event loop. More would pile up in memory. */
+const ROWS_PER_TURN = 50;
 
 export const NUMBER_FORMATS = { count: '#,##0', percent: '0.00', rate: '0.##', quantity: '#,##0.###', text: '@' };
 
@@ -37,7 +39,7 @@ export interface Sheet {
 export function sheetOf<Key extends string, Row extends Readonly<Partial<Record<Key, Cell>>>>(
   name: string,
   columns: readonly Column<Key, Row>[],
-  rows: readonly Row[],
+  rows: Iterable<Row>,
   { autoFilter = false } = {},
 ): Sheet {
   return {
@@ -56,17 +58,16 @@ export function sheetOf<Key extends string, Row extends Readonly<Partial<Record<
 }
 
 /** Always under the machine names, and without a byte-order mark. */
-export function writeCsv(sheet: Sheet): string {
-  const lines = [toCsvRow(sheet.columns.map(({ key }) => key))];
+export function* csvLines(sheet: Sheet): Generator<string> {
+  yield `${toCsvRow(sheet.columns.map(({ key }) => key))}\n`;
   for (const row of sheet.rows()) {
-    lines.push(toCsvRow(row.map(({ value }) => (typeof value === 'boolean' ? String(value) : value))));
+    yield `${toCsvRow(row.map(({ value }) => (typeof value === 'boolean' ? String(value) : value)))}\n`;
   }
-  return `${lines.join('\n')}\n`;
 }
 
 /**
  * The bytes of an xlsx file. It keeps its machine names unless a language is asked for. A year of lines held as one
- * workbook takes gigabytes and stalls every till, so rows are drafted, relabelled and written a few at a time.
+ * workbook takes gigabytes, so rows are drafted, relabelled and written a few at a time.
  */
 export async function writeWorkbook(
   sheets: readonly Sheet[],
@@ -81,10 +82,7 @@ export async function writeWorkbook(
     for (const { name, columns } of drafted) {
       workbook
         .addWorksheet(name, { views: [{ state: 'frozen', ySplit: 1 }] })
-        .addRows([
-          columns.map(({ key }) => key),
-          ...rows.map((row) => row.map(({ value }) => (value === null ? '' : value))),
-        ]);
+        .addRows([columns.map(({ key }) => key), ...rows.map((row) => row.map(({ value }) => cellValue(value)))]);
     }
     if (language) localizeReportWorkbook(workbook, language, labelsOf(language));
     return workbook.worksheets;
@@ -98,7 +96,7 @@ export async function writeWorkbook(
     const heading = headings[index];
     const target = file.addWorksheet(heading?.name, { views: heading?.views });
     writeHeader(target, sheet, heading);
-    for (const rows of batchesOf(sheet.rows())) {
+    for (const rows of batchesOf(sheet.rows(), ROWS_PER_TURN)) {
       writeRows(target, rows, draft([sheet], rows)[0]);
       await setImmediate();
     }
@@ -108,10 +106,25 @@ export async function writeWorkbook(
   return bytes;
 }
 
+/** The library drops the control characters that XML forbids, but would write these two and so spoil the whole file. */
+function cellValue(value: Cell): Cell {
+  if (value === null) return '';
+  return typeof value === 'string' ? value.replace(/[\uFFFE\uFFFF]/g, '\uFFFD') : value;
+}
+
 function writeHeader(target: Worksheet, { columns, autoFilter }: Sheet, heading: Worksheet | undefined): void {
   target.columns = columns.map(({ width }) => ({ width }));
   if (autoFilter) target.autoFilter = { from: { row: 1, column: 1 }, to: { row: 1, column: columns.length } };
   target.addRow(heading?.getRow(1).values).font = { bold: true };
+}
+
+const styles = new Map<string | undefined, Partial<Style>>();
+
+/** The library works out each style object anew, so cells of one format share theirs. */
+function styleOf(numFmt: string | undefined): Partial<Style> {
+  const style = styles.get(numFmt) ?? (numFmt ? { numFmt } : {});
+  styles.set(numFmt, style);
+  return style;
 }
 
 /** The values come from the draft, below its header, and the formats from the rows. */
@@ -119,19 +132,9 @@ function writeRows(target: Worksheet, rows: readonly SheetRow[], drafted: Worksh
   rows.forEach((cells, index) => {
     const row = target.addRow(drafted?.getRow(index + 2).values);
     cells.forEach(({ value, format }, column) => {
-      if (format && (typeof value === 'number' || format === NUMBER_FORMATS.text))
-        row.getCell(column + 1).numFmt = format;
+      const numFmt = typeof value === 'number' || format === NUMBER_FORMATS.text ? format : undefined;
+      if (numFmt || value !== undefined) row.getCell(column + 1).style = styleOf(numFmt);
     });
     row.commit();
   });
-}
-
-function* batchesOf(rows: Iterable<SheetRow>): Generator<SheetRow[]> {
-  let batch: SheetRow[] = [];
-  for (const row of rows) {
-    if (batch.push(row) < ROWS_PER_TURN) continue;
-    yield batch;
-    batch = [];
-  }
-  yield batch;
 }

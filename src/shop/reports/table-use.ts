@@ -14,7 +14,7 @@ import { type Bounds, dayBounds } from './report-dates.ts';
 const indexTurnsOf = (condition: string) => `INSERT INTO table_turns (order_id, completed_at)
   SELECT id, completed_at FROM orders WHERE ${condition} AND type = 'dine_in' AND completed_at IS NOT NULL`;
 
-const TABLE_TURNS = {
+export const TABLE_TURNS = {
   table: 'table_turns',
   fill: indexTurnsOf('TRUE'),
   schema: `

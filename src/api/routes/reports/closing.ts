@@ -13,7 +13,6 @@ import {
   storedZReport,
 } from '../../../shop/closing/closure-views.ts';
 import { reconcileDay } from '../../../shop/closing/day-facts.ts';
-import { dayStockReport } from '../../../shop/closing/day-stock.ts';
 import { serializeHtml } from '../../../shop/closing/exports/page.ts';
 import {
   type CashCloseExportReport,
@@ -22,15 +21,16 @@ import {
   xReportExport,
   zReportExport,
 } from '../../../shop/closing/exports/record.ts';
-import { serializeCsv, serializeXlsx } from '../../../shop/closing/exports/tables.ts';
+import { serializeCsv } from '../../../shop/closing/exports/tables.ts';
 import { xReport } from '../../../shop/closing/live-day.ts';
 import { reconcileClosedShift } from '../../../shop/closing/shift-facts.ts';
 import { readZReportMessage } from '../../../shop/closing/z-message.ts';
 import { businessDayWindow } from '../../../shop/drawer/business-days.ts';
 import { hasPermission } from '../../../shop/identity/authorization.ts';
 import { moneyDay } from '../../../shop/reports/money-day.ts';
-import { moneyPeriod, readMoneyPeriod } from '../../../shop/reports/money-period.ts';
+import { readMoneyPeriod } from '../../../shop/reports/money-period.ts';
 import { fromToRange, reportDate, strictDate } from '../../../shop/reports/report-dates.ts';
+import { longRead } from '../../http/long-read.ts';
 import { requirePermission } from '../../http/permission-guards.ts';
 import { plainFailures } from '../../http/plain-failures.ts';
 import { type ApiRequest, bodyOf, idOf, userIdOf } from '../../http/request.ts';
@@ -38,7 +38,7 @@ import { failing, type Handler, router } from '../../http/router.ts';
 import { sendReport } from './delivery.ts';
 import { canViewDayProfit, canViewFinancials, reportFile, reportLanguageParam, viewReports } from './frame.ts';
 
-const SERIALIZERS = { csv: serializeCsv, xlsx: serializeXlsx, html: serializeHtml };
+const TEXT_SERIALIZERS = { csv: serializeCsv, html: serializeHtml };
 
 const plain = (logAs: string, handler: Handler) => failing(plainFailures(logAs), handler);
 
@@ -81,7 +81,10 @@ async function download(req: ApiRequest, readReport: () => CashCloseExportReport
   const { format } = req.query;
   if (!isOneOf(['csv', 'xlsx', 'html'], format)) refuse(400, 'format must be xlsx, csv, or html');
   const report = readReport();
-  return reportFile(exportFileName(report), format, await SERIALIZERS[format](report, reportLanguageParam(req)));
+  const name = exportFileName(report);
+  const language = reportLanguageParam(req);
+  if (format === 'xlsx') return reportFile(name, format, await longRead(req, 'closeWorkbook', report, language));
+  return reportFile(name, format, TEXT_SERIALIZERS[format](report, language));
 }
 
 async function sendZReport(req: ApiRequest) {
@@ -108,7 +111,7 @@ function getDayReconcile(req: ApiRequest) {
 }
 
 function getDayStock(req: ApiRequest) {
-  return dayStockReport(strictDate(req.query.date, 'date'), canViewFinancials(req));
+  return longRead(req, 'dayStock', strictDate(req.query.date, 'date'), canViewFinancials(req));
 }
 
 function getMoneyDay(req: ApiRequest) {
@@ -121,5 +124,5 @@ function getMoneyDay(req: ApiRequest) {
 
 function getMoneyPeriod(req: ApiRequest) {
   if (!canViewDayProfit(req)) refuse(403, 'Forbidden');
-  return moneyPeriod(readMoneyPeriod(req.query), now());
+  return longRead(req, 'moneyPeriod', readMoneyPeriod(req.query));
 }

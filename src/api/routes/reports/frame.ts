@@ -1,6 +1,6 @@
 /** What the routers under /api/reports share: who sees what, and how they hand out files. */
 import { hasAnyPermission, hasPermission } from '../../../shop/identity/authorization.ts';
-import { type Answer, attachment } from '../../http/answer.ts';
+import { type Answer, attachment, type Download } from '../../http/answer.ts';
 import { requirePermission } from '../../http/permission-guards.ts';
 import { type ApiRequest, queryText, userIdOf } from '../../http/request.ts';
 
@@ -28,6 +28,10 @@ export function reportLanguageParam(req: ApiRequest): string | undefined {
 }
 
 /** `name` is the file's name without its extension. */
+export function reportDownload(name: string, format: keyof typeof CONTENT_TYPES): Omit<Download, 'content'> {
+  return { fileName: `${name}.${format}`, contentType: CONTENT_TYPES[format] };
+}
+
 export function reportFile(name: string, format: keyof typeof CONTENT_TYPES, content: string | Buffer): Answer {
-  return attachment({ fileName: `${name}.${format}`, contentType: CONTENT_TYPES[format], content });
+  return attachment({ ...reportDownload(name, format), content });
 }

@@ -1,19 +1,10 @@
 import { Refusal } from '../../../rules/refusal.ts';
-import { runAccountingCheck } from '../../../shop/reports/accounting-check.ts';
-import { dailyStats, daySummary, financialSummary } from '../../../shop/reports/dashboard.ts';
-import { insights } from '../../../shop/reports/insights.ts';
-import {
-  priceExceptionReport,
-  recentOrders,
-  salesReport,
-  taxComponentReport,
-  topProductReport,
-} from '../../../shop/reports/listings.ts';
-import { loyaltyBonusReport, stampCardReport } from '../../../shop/reports/loyalty.ts';
+import { dailyStats, daySummary } from '../../../shop/reports/dashboard.ts';
+import { recentOrders } from '../../../shop/reports/listings.ts';
 import { DateRangeRefusal } from '../../../shop/reports/report-dates.ts';
-import { staffAnalytics } from '../../../shop/reports/staff/analytics.ts';
 import { tableReport } from '../../../shop/reports/table-use.ts';
 import type { FailurePolicy } from '../../http/failures.ts';
+import { longRead } from '../../http/long-read.ts';
 import { requirePermission } from '../../http/permission-guards.ts';
 import { plainFailures } from '../../http/plain-failures.ts';
 import { failing, router } from '../../http/router.ts';
@@ -35,17 +26,22 @@ const FINANCIAL_FAILURES: FailurePolicy = {
   refused: ({ status }) => (status === 400 ? 'hb.backend.reports.financial_summary.date_range' : undefined),
 };
 
-const getFinancialSummary = failing(FINANCIAL_FAILURES, (req) => ({ financialSummary: financialSummary(req.query) }));
-const getTaxComponents = failing({ ...RANGE_FAILURES, logAs: '[API] Tax component report failed:' }, (req) => ({
-  taxComponents: taxComponentReport(req.query),
+const getFinancialSummary = failing(FINANCIAL_FAILURES, async (req) => ({
+  financialSummary: await longRead(req, 'financialSummary', req.query),
 }));
-const getPriceExceptions = failing({ ...RANGE_FAILURES, logAs: '[API] Price exceptions report failed:' }, (req) => ({
-  priceExceptions: priceExceptionReport(req.query),
+const getTaxComponents = failing({ ...RANGE_FAILURES, logAs: '[API] Tax component report failed:' }, async (req) => ({
+  taxComponents: await longRead(req, 'taxComponents', req.query),
 }));
-const getStaffAnalytics = failing(plainFailures('[API] Staff analytics error:'), (req) => staffAnalytics(req.query));
+const getPriceExceptions = failing(
+  { ...RANGE_FAILURES, logAs: '[API] Price exceptions report failed:' },
+  async (req) => ({ priceExceptions: await longRead(req, 'priceExceptions', req.query) }),
+);
+const getStaffAnalytics = failing(plainFailures('[API] Staff analytics error:'), (req) =>
+  longRead(req, 'staffAnalytics', req.query),
+);
 const getAccountingCheck = failing(
   plainFailures('[API] Accounting check failed:', 'Failed to run the accounting check'),
-  runAccountingCheck,
+  (req) => longRead(req, 'accountingCheck'),
 );
 
 /** The sales reports. Those of the drawer and the day close share the path and have a router of their own. */
@@ -56,15 +52,20 @@ export const reportRoutes = router(
     ['GET', '/financial-summary', viewFinancials, getFinancialSummary],
     ['GET', '/tax-components', viewReports, getTaxComponents],
     ['GET', '/price-exceptions', viewReports, getPriceExceptions],
-    ['GET', '/sales', viewReports, (req) => ({ sales: salesReport(req.query) })],
-    ['GET', '/topProducts', viewReports, (req) => topProductReport(req.query, canViewFinancials(req))],
+    ['GET', '/sales', viewReports, async (req) => ({ sales: await longRead(req, 'sales', req.query) })],
+    ['GET', '/topProducts', viewReports, (req) => longRead(req, 'topProducts', req.query, canViewFinancials(req))],
     ['GET', '/recentOrders', viewReports, (req) => ({ recentOrders: recentOrders(req.query) })],
     ['GET', '/tables', viewReports, tableReport],
-    ['GET', '/insights', viewReports, (req) => insights(req.query, canViewFinancials(req))],
+    ['GET', '/insights', viewReports, (req) => longRead(req, 'insights', req.query, canViewFinancials(req))],
     ['GET', '/staff-analytics', viewReports, getStaffAnalytics],
     ['GET', '/accounting-check', viewFinancials, getAccountingCheck],
-    ['GET', '/stamp-card', viewReports, failing(plainFailures(), (req) => stampCardReport(req.query))],
-    ['GET', '/loyalty-bonus', viewFinancials, failing(plainFailures(), (req) => loyaltyBonusReport(req.query))],
+    ['GET', '/stamp-card', viewReports, failing(plainFailures(), (req) => longRead(req, 'stampCard', req.query))],
+    [
+      'GET',
+      '/loyalty-bonus',
+      viewFinancials,
+      failing(plainFailures(), (req) => longRead(req, 'loyaltyBonus', req.query)),
+    ],
     ['GET', '/daily-sales/export', exportDailySales, getDailySalesExport],
     ['POST', '/daily-sales/whatsapp', viewReports, exportDailySales, useWhatsApp, postDailySalesMessage],
     ['GET', '/customer-sales/export', exportCustomerSales, getCustomerSalesExport],

@@ -92,7 +92,7 @@ function readDay(day: ReportDay, refunded: Minor, { timezone, currencyFractionDi
     serviceCharges: total((bill) => bill.service_charge),
     packagingCharges: total((bill) => bill.packaging_charge),
     deliveryCharges: total((bill) => bill.delivery_charge),
-    taxes: aggregateDailyTaxRows(day.date, entries.flat()),
+    taxes: aggregateDailyTaxRows(day.date, [...entries].flat()),
     items: readItemSums(day),
     payments: readPaymentRows(day, timezone),
   };

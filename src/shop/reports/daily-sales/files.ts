@@ -1,22 +1,28 @@
 /** The daily sales as a workbook of five sheets, each of which is also a CSV file of its own. */
 import { getCurrencyFractionDigits } from '../../../rules/regional/currencies.ts';
-import { moneyNumFmt, NUMBER_FORMATS, type Sheet, sheetOf, writeCsv, writeWorkbook } from '../spreadsheets.ts';
+import { csvLines, moneyNumFmt, NUMBER_FORMATS, type Sheet, sheetOf, writeWorkbook } from '../spreadsheets.ts';
 import type { DailySalesExportDataset } from './dataset.ts';
 import { dailySalesSummaryMetricRows, dailySalesWorkbookLabels, kindOfMetric } from './labels.ts';
 
 export const DAILY_SALES_CSV_PARTS = ['summary', 'daily', 'taxes', 'items', 'payments'] as const;
 
-type Part = (typeof DAILY_SALES_CSV_PARTS)[number];
+export type DailySalesCsvPart = (typeof DAILY_SALES_CSV_PARTS)[number];
 
 export function serializeDailySalesExportXlsx(dataset: DailySalesExportDataset, language?: string): Promise<Buffer> {
   return writeWorkbook(Object.values(sheetsOf(dataset)), language, dailySalesWorkbookLabels);
 }
 
-export function serializeDailySalesExportCsv(dataset: DailySalesExportDataset, part: Part): string {
-  return writeCsv(sheetsOf(dataset)[part]);
+export function serializeDailySalesExportCsv(dataset: DailySalesExportDataset, part: DailySalesCsvPart): string {
+  return [...csvLines(sheetsOf(dataset)[part])].join('');
 }
 
-function sheetsOf({ summary, daily, taxes, items, payments }: DailySalesExportDataset): Record<Part, Sheet> {
+function sheetsOf({
+  summary,
+  daily,
+  taxes,
+  items,
+  payments,
+}: DailySalesExportDataset): Record<DailySalesCsvPart, Sheet> {
   const { count, percent, rate, quantity } = NUMBER_FORMATS;
   const money = moneyNumFmt(getCurrencyFractionDigits(summary.currency));
   const summaryFormats = { count: undefined, percent, money };

@@ -1,0 +1,26 @@
+import Database from 'better-sqlite3';
+import { adoptConnection, getCurrentSchemaVersion, getDatabase, getSettingsRevision } from './connection.ts';
+import { registerOrderSearchFunctions } from './search-functions.ts';
+import { sqlValue } from './sql.ts';
+
+/** For a reader process: makes its connection a read-only one that sees the file as it is now, until it is closed. */
+export function openSnapshot(path: string): void {
+  const db = new Database(path, { readonly: true });
+  adoptConnection(db);
+  registerOrderSearchFunctions(db);
+  db.exec('BEGIN');
+  // A transaction takes its snapshot with its first read.
+  getCurrentSchemaVersion(db);
+}
+
+/** A snapshot lives for one read. That is too short to be worth filling a temporary index for. */
+export function isSnapshot(): boolean {
+  return getDatabase().readonly;
+}
+
+/** Changes with every write of this connection or another, and when the connection is replaced. */
+export function databaseRevision(): string {
+  const ownWrites = sqlValue<number>('SELECT total_changes()').get();
+  const otherWrites = sqlValue<number>('PRAGMA data_version').get();
+  return `${getSettingsRevision()}:${ownWrites}:${otherWrites}`;
+}

@@ -1,0 +1,99 @@
+/** Runs long reads in reader processes, which are started on first use and ended when idle. Further reads wait in line. */
+import { getDatabase } from '../db/connection.ts';
+import { MINUTE_MS } from '../rules/durations.ts';
+import { Refusal } from '../rules/refusal.ts';
+import { getOpenSession } from '../shop/drawer/gate.ts';
+import { listShiftBills } from '../shop/drawer/shift-ownership.ts';
+import type { Read } from './protocol.ts';
+import { ReaderProcess } from './reader-process.ts';
+
+/** Two, so that a long export does not hold up the dashboard. Each costs memory and a processor core. */
+const MAX_READERS = 2;
+const IDLE_MS = MINUTE_MS;
+
+/** The reads that wait or run, each with the promise of its end. */
+const reads = new Map<AbortController, Promise<unknown>>();
+/** The last one was used most recently, and so is the likeliest to have what is asked for in its cache. */
+const idleReaders = new Map<ReaderProcess, NodeJS.Timeout>();
+const waiting = new Set<() => void>();
+let running = 0;
+
+/** The signal cancels the read, which then fails with the signal's reason. */
+export function runRead(read: Read, signal: AbortSignal): Promise<unknown> {
+  const control = new AbortController();
+  const result = runInTurn(read, AbortSignal.any([signal, control.signal])).finally(() => reads.delete(control));
+  reads.set(control, result);
+  return result;
+}
+
+/** Resolves once no reader has the database open. */
+export async function cancelReads(message = 'Database maintenance in progress'): Promise<void> {
+  for (const control of reads.keys()) control.abort(new Refusal(503, message));
+  await Promise.allSettled(reads.values());
+}
+
+export async function stopReaders(): Promise<void> {
+  await cancelReads('Database is shutting down');
+  await Promise.all([...idleReaders.keys()].map((reader) => wake(reader).stop()));
+}
+
+async function runInTurn(read: Read, signal: AbortSignal): Promise<unknown> {
+  signal.throwIfAborted();
+  if (running < MAX_READERS) running += 1;
+  else await waitForTurn(signal);
+  try {
+    signal.throwIfAborted();
+    return await runOn(takeReader(), read, signal);
+  } finally {
+    passTurnOn();
+  }
+}
+
+function waitForTurn(signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    waiting.add(resolve);
+    signal.addEventListener('abort', () => {
+      if (waiting.delete(resolve)) reject(signal.reason);
+    });
+  });
+}
+
+function passTurnOn(): void {
+  const [next] = waiting;
+  if (next && waiting.delete(next)) next();
+  else running -= 1;
+}
+
+async function runOn(reader: ReaderProcess, read: Read, signal: AbortSignal): Promise<unknown> {
+  const stop = () => void reader.stop();
+  signal.addEventListener('abort', stop);
+  try {
+    await reader.ask({ kind: 'begin', databasePath: getDatabase().name });
+    // Taken after the snapshot, so that neither the time nor the list is older than anything in it.
+    const shift = getOpenSession();
+    return await reader.ask({ kind: 'run', read, time: Date.now(), openShift: shift && listShiftBills(shift) });
+  } catch (error) {
+    // After a failure that nobody expected, the reader may still have its connection open.
+    if (!(error instanceof Refusal)) stop();
+    throw signal.aborted ? signal.reason : error;
+  } finally {
+    signal.removeEventListener('abort', stop);
+    if (reader.isUsable) rest(reader);
+    else await reader.ended;
+  }
+}
+
+function takeReader(): ReaderProcess {
+  const reader = [...idleReaders.keys()].findLast(({ isUsable }) => isUsable);
+  return reader ? wake(reader) : new ReaderProcess();
+}
+
+function rest(reader: ReaderProcess): void {
+  idleReaders.set(reader, setTimeout(() => void wake(reader).stop(), IDLE_MS).unref());
+}
+
+function wake(reader: ReaderProcess): ReaderProcess {
+  clearTimeout(idleReaders.get(reader));
+  idleReaders.delete(reader);
+  return reader;
+}
