@@ -1,13 +1,15 @@
 /** Bundles the entry points into `dist/`. Packages stay in `node_modules`, and what loads on first use stays apart. */
 import { rmSync } from 'node:fs';
-import { build } from 'esbuild';
+import { join } from 'node:path';
+import { type BuildOptions, build } from 'esbuild';
 
 const outdir = process.argv[2] ?? 'dist';
+const desktopDir = join(outdir, 'desktop');
 
-rmSync(outdir, { recursive: true, force: true });
-await build({
-  entryPoints: { server: 'src/server.ts', desktop: 'src/desktop/main.ts', reader: 'src/reads/reader.ts' },
-  outdir,
+/** Each entry looks for its reader beside itself. */
+const reader = 'src/reads/reader.ts';
+
+const REGISTER: BuildOptions = {
   bundle: true,
   splitting: true,
   format: 'esm',
@@ -17,6 +19,17 @@ await build({
   charset: 'utf8',
   sourcemap: true,
   logLevel: 'warning',
+};
+
+rmSync(outdir, { recursive: true, force: true });
+await build({ ...REGISTER, entryPoints: { server: 'src/server.ts', reader }, outdir });
+
+// Version 13 of the SQLite package runs under Electron without being compiled again, but it crashes on Node 20.
+await build({
+  ...REGISTER,
+  entryPoints: { main: 'src/desktop/main.ts', reader },
+  outdir: desktopDir,
+  alias: { 'better-sqlite3': 'better-sqlite3-desktop' },
 });
 
 // A sandboxed bridge script can load nothing but Electron, and only as CommonJS, so each is one closed file.
@@ -25,7 +38,7 @@ await build({
     preload: 'src/desktop/preload/main-window.ts',
     'raster-preload': 'src/desktop/preload/raster-window.ts',
   },
-  outdir,
+  outdir: desktopDir,
   outExtension: { '.js': '.cjs' },
   bundle: true,
   format: 'cjs',
