@@ -3,11 +3,12 @@ import { Client } from './client.ts';
 import type { Server } from './processes.ts';
 
 export const MASTER_PIN = '9731';
+export const APPROVAL_PIN = '4826';
 const OWNER = { email: 'owner@example.invalid', password: 'correct horse' };
 
 const TABLES = 30;
 const PLENTY = 1_000_000;
-const REGULARS = ['Zofia Wren', 'Quentin Vale', 'Yusuf Oakes', 'Philippa Judd', 'Xavier Dunn'];
+const REGULARS = ['Zofia Wren', 'Anna Vale', 'Анна Лис', 'فاطمة نور', '王 明'];
 
 interface Created {
   id: string;
@@ -25,8 +26,8 @@ export async function setUpCafe(register: Server): Promise<Cafe> {
     ...OWNER,
     name: 'Olive Owner',
     master_pin: MASTER_PIN,
-    owner_approval_pin: '4826',
-    owner_approval_pin_confirmation: '4826',
+    owner_approval_pin: APPROVAL_PIN,
+    owner_approval_pin_confirmation: APPROVAL_PIN,
     terms_accepted: true,
     store_name: 'Corner Café',
     country: 'US',
@@ -37,9 +38,10 @@ export async function setUpCafe(register: Server): Promise<Cafe> {
     service_model: 'finedine',
   });
   const owner = await signIn(register);
-  // The automatic backup would hold the tills off in the middle of a measurement.
+  // The automatic backup is measured by itself, and must not fall into another measurement.
   await owner.send('PUT', '/api/db-tools/local-backup', { enabled: false });
   const items = await createMenu(owner);
+  await enableTax(owner);
 
   const tableIds = [];
   for (let number = 1; number <= TABLES; number++) {
@@ -90,7 +92,15 @@ async function createMenu(owner: Client): Promise<object[]> {
   ];
 }
 
-export async function enableTax(owner: Client): Promise<void> {
+export async function enableLoyalty(owner: Client): Promise<void> {
+  await owner.send('PUT', '/api/settings/loyalty', {
+    loyalty_enabled: true,
+    global_cashback_percent: 5,
+    stamps_enabled: true,
+  });
+}
+
+async function enableTax(owner: Client): Promise<void> {
   const tempId = 'standard';
   await owner.post('/api/tax-packs/manual-config', {
     inclusive: false,

@@ -1,26 +1,39 @@
 /**
- * Gives a shop two years of trade. One day is traded through the API, so that every row is as the register writes it,
+ * Gives a shop its years of trade. One day is traded through the API, so that every row is as the register writes it,
  * and is then copied to each earlier date and removed.
  */
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { type Cafe, signIn } from './cafe.ts';
+import { type Cafe, enableLoyalty, signIn } from './cafe.ts';
+import { options } from './options.ts';
 import { launchRegister } from './processes.ts';
 import { Till } from './till.ts';
 
-const DAYS = 730;
-const ORDERS_A_DAY = 274;
+const DAYS = options.days;
+const ORDERS_A_DAY = 220;
 const CUSTOMERS = 20_000;
 const DAY_MS = 86_400_000;
 
-const FIRST_NAMES = 'Anna Ben Carla David Elena Farid Grace Hugo Iris Jonas Kira Luis Maya Noah Olga Pavel'.split(' ');
-const LAST_NAMES = 'Adams Baker Costa Diaz Evans Fox Garcia Hansen Ito Jones Kim Lopez Meyer Novak Ortiz'.split(' ');
+/** The first names and the last names of each script. */
+const NAMES = [
+  ['Anna Ben Carla David Elena Farid Grace Hugo Iris Jonas Kira', 'Adams Baker Costa Diaz Evans Fox Garcia'],
+  ['José Zoë İpek Søren Łukasz Hélène Nguyễn', 'Müller Yılmaz Núñez Dvořák Ångström'],
+  ['Анна Борис Дарья Иван Ольга Павел Юлия', 'Ким Коваленко Шевченко Черных Бондарь'],
+  ['أحمد فاطمة ليلى عمر مريم', 'حسن خليل منصور'],
+  ['王 李 张 刘 陈', '伟 芳 秀英'],
+  ['สมชาย มาลี อนันต์', 'ใจดี สุขใจ'],
+].map((lists) => lists.map((list) => list.split(' ')));
 
 /** Each copy's ids lie this far beyond those of the copy before it. No table gains more rows in the model day. */
-const ID_STEP = 1000;
+const ID_STEP = 10_000;
 
 const movedId = (column: string) => `${column} + @offset`;
-const movedDates = (column: string) => `replace(${column}, @today, @date)`;
+/** In UTC a business day begins or ends on the date next to its own. */
+const movedDates = (column: string) =>
+  ['-1 day', '0 days', '1 day'].reduce(
+    (text, step) => `replace(${text}, date(@today, '${step}'), date(@date, '${step}'))`,
+    column,
+  );
 const movedNumber = (column: string) => `replace(${column}, replace(@today, '-', ''), replace(@date, '-', ''))`;
 const someCustomer = (orderId: string) =>
   `iif(customer_id IS NULL, NULL, 'customer-' || ((${orderId} + @offset) * 7919 / 4 % ${CUSTOMERS}))`;
@@ -49,6 +62,29 @@ const DAY_TABLES: Record<string, { changes: Record<string, string>; where?: stri
       payment_details: `json_set(${movedDates('payment_details')}, '$[0].cash_session_id', 1 + @offset)`,
     },
   },
+  print_logs: { changes: { bill_id: movedId('bill_id') } },
+  refunds: {
+    changes: {
+      bill_id: movedId('bill_id'),
+      order_item_id: movedId('order_item_id'),
+      cash_session_id: movedId('cash_session_id'),
+    },
+  },
+  order_audit_log: { changes: { order_id: movedId('order_id'), order_item_id: movedId('order_item_id') } },
+  loyalty_ledger: {
+    changes: {
+      bill_id: movedId('bill_id'),
+      customer_id: someCustomer('(SELECT order_id FROM model_bills WHERE model_bills.id = bill_id)'),
+      description: movedNumber('description'),
+    },
+  },
+  loyalty_stamp_events: {
+    changes: {
+      order_id: movedId('order_id'),
+      order_item_id: movedId('order_item_id'),
+      customer_id: someCustomer('order_id'),
+    },
+  },
   inventory_movements: SOLD_STOCK,
   supply_movements: SOLD_STOCK,
   cash_closures: { changes: { z_number: movedId('z_number') } },
@@ -62,33 +98,43 @@ export function dateDaysAgo(days: number): string {
 
 export async function addHistory(dataDir: string, cafe: Cafe): Promise<void> {
   await tradeModelDay(dataDir, cafe);
+  addCustomers(dataDir);
+  rewrite(dataDir, (db) => {
+    copyModelDay(db);
+    settleBooks(db);
+  });
+}
+
+function rewrite(dataDir: string, change: (db: Database.Database) => void): void {
   const db = new Database(join(dataDir, 'mirel.db'));
   db.exec(
     'PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA foreign_keys = OFF; PRAGMA cache_size = -200000',
   );
-  db.transaction(() => {
-    addCustomers(db);
-    copyModelDay(db);
-    settleBooks(db);
-  })();
+  db.transaction(change)(db);
   db.close();
 }
 
 async function tradeModelDay(dataDir: string, cafe: Cafe): Promise<void> {
   const register = await launchRegister(dataDir);
   const till = new Till(await signIn(register), cafe);
+  await enableLoyalty(till.client);
   await till.openShift();
-  await till.sellAndServe(ORDERS_A_DAY);
+  await till.tradeDay(ORDERS_A_DAY);
   await till.closeDay(dateDaysAgo(0), await till.closeShift());
   await register.stop();
 }
 
-function addCustomers(db: Database.Database): void {
+export function addCustomers(dataDir: string): void {
+  rewrite(dataDir, insertCustomers);
+}
+
+function insertCustomers(db: Database.Database): void {
   const insert = db.prepare(
     "INSERT INTO customers (id, name, phone, country_code, created_at) VALUES (?, ?, ?, '+1', ?)",
   );
   for (let number = 0; number < CUSTOMERS; number++) {
-    const name = `${FIRST_NAMES[number % FIRST_NAMES.length]} ${LAST_NAMES[number % LAST_NAMES.length]}`;
+    const round = Math.floor(number / NAMES.length);
+    const name = NAMES[number % NAMES.length]?.map((names) => names[round % names.length]).join(' ');
     insert.run(`customer-${number}`, name, `+1212${5_500_000 + number}`, `${dateDaysAgo(DAYS)} 09:00:00`);
   }
 }

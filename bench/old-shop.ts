@@ -1,29 +1,33 @@
-/** The same day's trade in a new shop and in one with two years behind it, and the old shop's long jobs. */
-import { statSync } from 'node:fs';
-import { type Cafe, MASTER_PIN, signIn } from './cafe.ts';
-import { dateDaysAgo } from './history.ts';
-import { launchRegister, restoreBackup, type Server } from './processes.ts';
-import { amount, printHeading, printRatio, printRow } from './report.ts';
+/** The same day's trade in a new shop and in one with a history. Both have the same customers. */
+import { type Cafe, enableLoyalty, signIn } from './cafe.ts';
+import { addCustomers, dateDaysAgo } from './history.ts';
+import { options } from './options.ts';
+import { launchRegister, type Server } from './processes.ts';
+import { printHeading, printRatio } from './report.ts';
 import { Screens } from './screens.ts';
 import { Till } from './till.ts';
-import { interleaved, timed } from './timing.ts';
+import { interleaved } from './timing.ts';
 
 const TARGET = 1.5;
 const OPEN_TABLES = 12;
 const SCREENS = 20;
-const EXPORT_DAYS = 93;
+const NAME_TARGET = 3;
+
+/** Each is a regular's, and also that of hundreds of customers whose orders only the old shop has. */
+const NAMES = { 'Latin name': 'Anna', 'Cyrillic name': 'Анна', 'Arabic name': 'فاطمة', 'one Chinese character': '王' };
+
+const search = (text = '') => `/api/orders?search=${encodeURIComponent(text)}`;
 
 interface Shop {
   readonly register: Server;
   readonly till: Till;
-  readonly firstLooksMs: number;
 }
 
 export async function compareShops(newDir: string, oldDir: string, cafe: Cafe): Promise<void> {
-  const [newShop, oldShop] = [await openShop(newDir, cafe), await openShop(oldDir, cafe)];
-  const shops = [newShop, oldShop];
+  addCustomers(newDir);
+  const shops = [await openShop(newDir, cafe), await openShop(oldDir, cafe)];
 
-  printHeading('After two years', 'new shop', 'old shop', 'ratio', 'at most');
+  printHeading(`After ${options.days} days`, 'new shop', 'old shop', 'ratio', 'at most');
   const sales = shops.map(
     ({ till }) =>
       () =>
@@ -36,27 +40,30 @@ export async function compareShops(newDir: string, oldDir: string, cafe: Cafe): 
   }
   printRatio(`a sale, with ${SCREENS} kitchen screens`, await timeSalesWithScreens(shops), 'ms', TARGET);
 
-  for (const [label, path] of Object.entries(readsOf(cafe))) {
+  const compareRead = async (label: string, path: string, target: number) => {
     const reads = shops.map(
       ({ till }) =>
         () =>
           till.timeRead(path),
     );
-    printRatio(label, await interleaved(100, 20, reads), 'ms', TARGET);
-  }
-  await newShop.register.stop();
-  await timeLongJobs(oldShop, oldDir);
+    printRatio(label, await interleaved(100, 20, reads), 'ms', target);
+  };
+  for (const [label, path] of Object.entries(readsOf(cafe))) await compareRead(label, path, TARGET);
+  for (const [label, name] of Object.entries(NAMES))
+    await compareRead(`order search, ${label}`, search(name), NAME_TARGET);
+  for (const { register } of shops) await register.stop();
 }
 
 async function openShop(dataDir: string, cafe: Cafe): Promise<Shop> {
   const register = await launchRegister(dataDir);
   const till = new Till(await signIn(register), cafe);
-  return { register, till, firstLooksMs: await till.startTrading() };
+  await enableLoyalty(till.client);
+  await till.startTrading();
+  return { register, till };
 }
 
 /** Each finds the same orders in both shops: the regulars have not been customers before today. */
 function readsOf({ regulars }: Cafe): Record<string, string> {
-  const search = (text = '') => `/api/orders?search=${encodeURIComponent(text)}`;
   return {
     'active orders': '/api/orders?view=active',
     'unpaid orders': '/api/orders?view=unpaid',
@@ -85,25 +92,4 @@ async function timeSalesWithScreens(shops: readonly Shop[]): Promise<number[]> {
   const medians = await interleaved(60, 10, sales);
   for (const { screens } of kitchens) screens.close();
   return medians;
-}
-
-async function timeLongJobs({ register, till, firstLooksMs }: Shop, dataDir: string): Promise<void> {
-  const print = (label: string, milliseconds: number) => printRow(`  ${label}`, amount(milliseconds, 'ms'));
-  printHeading('Long jobs in the old shop, once each');
-  print('start-up', register.launchMs);
-  print('first look at shift, orders and kitchen', firstLooksMs);
-
-  await till.settleTables();
-  const counted = await till.closeShift();
-  print('day close', await timed(() => till.closeDay(dateDaysAgo(0), counted)));
-
-  const exportPath = `/api/reports/daily-sales/export?format=xlsx&from=${dateDaysAgo(EXPORT_DAYS - 1)}&to=${dateDaysAgo(0)}`;
-  print(`sales export of ${EXPORT_DAYS} days`, await timed(() => till.client.send('GET', exportPath)));
-
-  const backupStart = performance.now();
-  const { path } = await till.client.post<{ path: string }>('/api/db/backup', { master_pin: MASTER_PIN });
-  print(`backup of ${amount(statSync(path).size / 2 ** 20, 'MB')}`, performance.now() - backupStart);
-
-  await register.stop();
-  print('restore from the command line', await timed(() => restoreBackup(dataDir, path, MASTER_PIN)));
 }

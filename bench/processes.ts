@@ -1,13 +1,17 @@
 /** Builds the register and the floor server, and runs each as a process of its own. */
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
+import { unlessUnreadable } from '../src/rules/errors.ts';
+import { sumOf } from '../src/rules/lists.ts';
 import { Client } from './client.ts';
+import { options } from './options.ts';
 
 /** Apart from a `dist/` that may be in use, but in the project as that is: elsewhere Node would parse the bundle twice. */
 const BUILD_FOLDER = 'release/bench';
-const REGISTER = join(BUILD_FOLDER, 'server.js');
+const MEASURED_BUILD = options.build ?? BUILD_FOLDER;
 const FLOOR = join(BUILD_FOLDER, 'floor.mjs');
 
 const LISTENING = /HTTP server running on http:\/\/localhost:(\d+)\n/g;
@@ -20,16 +24,19 @@ export interface Server {
   /** From the launch until every listener had answered a request. */
   readonly launchMs: number;
   residentMegabytes(): number;
+  /** Resident memory with that of its child processes, and quick enough to be sampled. NaN except on Linux. */
+  totalMegabytes(): number;
   stop(): Promise<void>;
 }
 
 export function buildServers(): void {
-  execFileSync(process.execPath, ['--import', 'tsx', 'scripts/build.ts', BUILD_FOLDER], { stdio: 'inherit' });
+  if (!options.build)
+    execFileSync(process.execPath, ['--import', 'tsx', 'scripts/build.ts', BUILD_FOLDER], { stdio: 'inherit' });
   buildSync({ entryPoints: ['bench/floor-server.ts'], outfile: FLOOR, format: 'esm', platform: 'node' });
 }
 
-export function launchRegister(dataDir: string): Promise<Server> {
-  return launch([REGISTER], dataDir, 3);
+export function launchRegister(dataDir: string, build = MEASURED_BUILD): Promise<Server> {
+  return launch([join(build, 'server.js')], dataDir, 3);
 }
 
 export function launchFloor(dataDir: string): Promise<Server> {
@@ -38,7 +45,7 @@ export function launchFloor(dataDir: string): Promise<Server> {
 
 /** The register's own command, which runs in place of a start. */
 export async function restoreBackup(dataDir: string, backupPath: string, masterPin: string): Promise<void> {
-  const { child, output, exitCode } = start([REGISTER, '--restore', backupPath], dataDir);
+  const { child, output, exitCode } = start([join(MEASURED_BUILD, 'server.js'), '--restore', backupPath], dataDir);
   child.stdin.end(`${masterPin}\n`);
   if ((await exitCode) !== 0) throw new Error(`The restore failed:\n${output()}`);
 }
@@ -64,11 +71,20 @@ async function launch(args: string[], dataDir: string, listeners: number): Promi
     ports,
     launchMs: performance.now() - launchedAt,
     residentMegabytes: () => Number(execFileSync('ps', ['-o', 'rss=', '-p', String(child.pid)])) / 1024,
+    totalMegabytes: () => (process.platform === 'linux' ? totalMegabytesOf(String(child.pid)) : Number.NaN),
     async stop() {
       child.kill('SIGTERM');
       await exitCode;
     },
   };
+}
+
+function totalMegabytesOf(pid: string): number {
+  // A child may end at any moment.
+  const read = (file: string) => unlessUnreadable(() => readFileSync(`/proc/${pid}/${file}`, 'utf8')) ?? '';
+  const kilobytes = Number(/^VmRSS:\s*(\d+)/m.exec(read('status'))?.[1] ?? 0);
+  const children: string[] = read(`task/${pid}/children`).match(/\d+/g) ?? [];
+  return kilobytes / 1024 + sumOf(children, totalMegabytesOf);
 }
 
 function start(args: string[], dataDir: string) {

@@ -1,5 +1,5 @@
 const LABEL_WIDTH = 44;
-const CELL_WIDTH = 12;
+const CELL_WIDTH = 13;
 
 export function printHeading(title: string, ...columns: string[]): void {
   console.log();
@@ -18,10 +18,21 @@ export function printRatio(
   target: number,
 ): void {
   const ratio = figure / base;
-  const verdict = ratio <= target ? 'met' : 'MISSED';
-  printRow(`  ${label}`, amount(base, unit), amount(figure, unit), ratio.toFixed(2), String(target), verdict);
+  printRow(
+    `  ${label}`,
+    amount(base, unit),
+    amount(figure, unit),
+    ratio.toFixed(2),
+    String(target),
+    verdict(ratio, target),
+  );
+}
+
+export function verdict(figure: number, limit: number): string {
+  return figure <= limit ? 'met' : 'MISSED';
 }
 
 export function amount(value: number, unit: string): string {
+  if (Number.isNaN(value)) return 'none';
   return `${value.toFixed(value < 50 ? 2 : 0)} ${unit}`;
 }

@@ -1,4 +1,4 @@
-import { type Cafe, enableTax } from './cafe.ts';
+import { APPROVAL_PIN, type Cafe } from './cafe.ts';
 import type { Client } from './client.ts';
 import { timed } from './timing.ts';
 
@@ -7,6 +7,8 @@ const FIRST_LOOKS = ['/api/cash-sessions/current', '/api/orders?view=unpaid', '/
 
 /** One sale in this many is to a known customer. */
 const SALES_PER_REGULAR = 4;
+const SALES_PER_TABLE = 3;
+const SALES_PER_REFUND = 50;
 
 interface Order {
   id: number;
@@ -22,19 +24,14 @@ interface Shift {
 export class Till {
   private sales = 0;
   private reads = 0;
-  private readonly openOrders: Order[] = [];
 
   constructor(
     readonly client: Client,
     private readonly cafe: Cafe,
   ) {}
 
-  /**
-   * Switches tax on, opens the shift and takes the first looks, whose time it gives. They build the connection's TEMP
-   * indexes, which every later sale then has to keep, as in a real shop.
-   */
+  /** Opens the shift and takes the first looks, whose time it gives. */
   async startTrading(): Promise<number> {
-    await enableTax(this.client);
     await this.openShift();
     return timed(() => Promise.all(FIRST_LOOKS.map((path) => this.client.get(path))));
   }
@@ -64,12 +61,23 @@ export class Till {
     for (let sale = 0; sale < sales; sale++) await this.serve(await this.sell());
   }
 
-  async seatTable(table_id: string): Promise<void> {
-    this.openOrders.push(await this.placeOrder({ type: 'dine_in', table_id }));
+  /** As varied as a real day: at tables and to take away, in cash and by card, with receipts and a few refunds. */
+  async tradeDay(sales: number): Promise<void> {
+    const { tableIds } = this.cafe;
+    for (let sale = 1; sale <= sales; sale++) {
+      const atTable = sale % SALES_PER_TABLE === 0;
+      const table_id = tableIds[(sale / SALES_PER_TABLE) % tableIds.length];
+      const place = atTable ? { type: 'dine_in', table_id } : { type: 'takeaway' };
+      const order = await this.placeOrder({ ...place, customer_id: this.nextCustomerId() });
+      await this.serve(order);
+      const billId = await this.billAndPay(order, sale % 2 === 0 ? 'cash' : 'card');
+      await this.client.post(`/api/bills/${billId}/print`, { print_type: 'receipt' });
+      if (sale % SALES_PER_REFUND === 0) await this.refundLastLine(order, billId);
+    }
   }
 
-  async settleTables(): Promise<void> {
-    for (const order of this.openOrders.splice(0)) await this.billAndPay(order);
+  async seatTable(table_id: string): Promise<void> {
+    await this.placeOrder({ type: 'dine_in', table_id });
   }
 
   /** Gives the cash that was counted. */
@@ -86,20 +94,31 @@ export class Till {
 
   /** An order of three lines, its bill and a cash payment. */
   private async sell(): Promise<Order> {
-    const { regulars } = this.cafe;
-    const regular = regulars[this.sales++ % (regulars.length * SALES_PER_REGULAR)];
-    const order = await this.placeOrder({ type: 'takeaway', customer_id: regular?.id });
+    const order = await this.placeOrder({ type: 'takeaway', customer_id: this.nextCustomerId() });
     await this.billAndPay(order);
     return order;
+  }
+
+  private nextCustomerId(): string | undefined {
+    const { regulars } = this.cafe;
+    return regulars[this.sales++ % (regulars.length * SALES_PER_REGULAR)]?.id;
   }
 
   private async placeOrder(fields: object): Promise<Order> {
     return (await this.client.post<{ order: Order }>('/api/orders', { ...fields, items: this.cafe.items })).order;
   }
 
-  private async billAndPay(order: Order): Promise<void> {
+  /** Gives the id of the bill. */
+  private async billAndPay(order: Order, method = 'cash'): Promise<number> {
     const { bill } = await this.client.post<{ bill: { id: number } }>('/api/bills/generate', { order_id: order.id });
-    await this.client.post(`/api/bills/${bill.id}/payments`, { payments: [{ method: 'cash' }] });
+    await this.client.post(`/api/bills/${bill.id}/payments`, { payments: [{ method }] });
+    return bill.id;
+  }
+
+  private async refundLastLine({ items }: Order, bill_id: number): Promise<void> {
+    const { user } = await this.client.get<{ user: { id: string } }>('/api/auth/me');
+    const approval = { approver_id: user.id, override_pin: APPROVAL_PIN };
+    await this.client.post('/api/refunds', { bill_id, order_item_id: items.at(-1)?.id, method: 'cash', ...approval });
   }
 
   /** Takes the order off the kitchen's board, which would otherwise grow with every sale. */
