@@ -2,8 +2,8 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { posix } from 'node:path';
 
-const SHOP_AREAS = `events.ts settings diagnostics identity tax stock customers catalog orders floor drawer billing
-  selling kitchen expenses payroll purchasing reports closing setup`.split(/\s+/);
+const SHOP_AREAS = `events.ts settings diagnostics identity tax stock customers catalog orders scheduling floor
+  drawer billing selling kitchen expenses payroll purchasing reports closing setup`.split(/\s+/);
 
 /** Lowest first. A file imports only from its own layer and those before it. */
 const LAYERS = [

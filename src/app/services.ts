@@ -14,7 +14,7 @@ import * as whatsApp from '../links/whatsapp/lifecycle.ts';
 import { destroySharedRasterRenderer } from '../printers/raster/shared-renderer.ts';
 import { initPrinter } from '../printers/targets.ts';
 import { stopDiagnostics } from '../shop/diagnostics/delivery.ts';
-import { startScheduledOrderSweep, stopScheduledOrderSweep } from '../shop/floor/release-sweep.ts';
+import { startScheduledOrderSweep, stopScheduledOrderSweep } from '../shop/scheduling/release-sweep.ts';
 
 /** Something that runs beside the requests. Both operations are idempotent, and `stop` is safe without a start. */
 export interface Service {

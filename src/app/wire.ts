@@ -8,7 +8,7 @@ import { autoPrintReleasedOrderKot } from '../printers/requests/kitchen.ts';
 import { cancelReads } from '../reads/pool.ts';
 import { getOrdersWithItemsForBills } from '../shop/billing/bill-lines.ts';
 import { billLines } from '../shop/drawer/aggregates.ts';
-import { releasedOrderPrinter } from '../shop/floor/release.ts';
+import { releasedOrderPrinter } from '../shop/scheduling/release.ts';
 import { fillTempIndexes } from './temp-indexes.ts';
 import { wireClosing } from './wiring/closing.ts';
 import { wireCloud } from './wiring/cloud.ts';

@@ -125,7 +125,7 @@ describe('activation', () => {
   it('releases after sleep the orders that fell due meanwhile', async () => {
     const { electron, setUpShop, sql } = await startDesktop();
     const { waitForDatabaseRequests } = await import('../../src/db/maintenance/admission.ts');
-    const { stopScheduledOrderSweep } = await import('../../src/shop/floor/release-sweep.ts');
+    const { stopScheduledOrderSweep } = await import('../../src/shop/scheduling/release-sweep.ts');
     stopScheduledOrderSweep();
     const owner = await setUpShop();
     const bun = await addProduct(owner, { name: 'Bun', price: 4 });

@@ -1,5 +1,5 @@
 /** The handlers of the order routes that reschedule and release a waiting order. */
-import { releaseOrderNow, rescheduleOrder } from '../../shop/floor/waiting-orders.ts';
+import { releaseOrderNow, rescheduleOrder } from '../../shop/scheduling/waiting-orders.ts';
 import { bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { failing } from '../http/router.ts';
 

@@ -1,6 +1,6 @@
 import { powerMonitor } from 'electron';
 import { log } from '../../platform/log.ts';
-import { triggerScheduledOrderSweep } from '../../shop/floor/release-sweep.ts';
+import { triggerScheduledOrderSweep } from '../../shop/scheduling/release-sweep.ts';
 import { liveMainWindow } from '../windows/current.ts';
 
 const DISPLAY_WAKE_MS = 1000;

@@ -8,7 +8,6 @@ import { toMinor } from '../../rules/money.ts';
 import { hasEnded } from '../../rules/orders/item-statuses.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { emit } from '../events.ts';
-import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import {
   type ApprovalRule,
   INVALID_MANAGER_PIN,
@@ -22,6 +21,7 @@ import {
 import { recordOrderAudit } from '../orders/audit.ts';
 import { requireOrder } from '../orders/records.ts';
 import { repriceOrder } from '../orders/repricing.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../scheduling/schedule.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { billedAmounts, discountOf } from './creation.ts';
 import {

@@ -7,10 +7,10 @@ import { type Fields, fieldsOf, isList, isRecord, toNumber } from '../../rules/f
 import { type Major, type Minor, roundMajor, toMajor, toMinor } from '../../rules/money.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { NO_CASH_SESSION_ID } from '../drawer/records.ts';
-import { isKitchenTimeGiven } from '../floor/scheduling.ts';
 import { findAccount } from '../identity/accounts.ts';
 import { hasPermission } from '../identity/authorization.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
+import { isKitchenTimeGiven } from '../scheduling/schedule.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { createOrSyncBillForOrder } from './creation.ts';
 import { offlinePaymentSessionId, offlineSaleTimeUsable } from './offline-dating.ts';

@@ -1,7 +1,7 @@
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { refuse } from '../../rules/refusal.ts';
-import { hasRecordedOrderPayment } from '../floor/order-payments.ts';
-import { isScheduledOrderRow } from '../floor/scheduling.ts';
+import { hasRecordedOrderPayment } from '../scheduling/order-payments.ts';
+import { isScheduledOrderRow } from '../scheduling/schedule.ts';
 
 /** The bill of a scheduled order keeps its amounts once any money has been taken for the order. */
 export function assertNoPaymentOnSchedule(order: OrderRow, displayCode: string): void {

@@ -9,9 +9,9 @@ import { hasEnded, isUnreleasedOrderRow } from '../../rules/orders/item-statuses
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { emit } from '../events.ts';
 import { freeTable } from '../floor/occupancy.ts';
-import { isOrderSettledAndNonRefunded } from '../floor/order-payments.ts';
 import { findOrder } from '../orders/records.ts';
 import { reconcileActiveOrderStatusFromItems } from '../orders/status.ts';
+import { isOrderSettledAndNonRefunded } from '../scheduling/order-payments.ts';
 import { isCategoryAllowed, isKdsStationItemAllowed, type KitchenScope } from './scope.ts';
 
 /** They form no sequence, and each may follow every other, itself included. */

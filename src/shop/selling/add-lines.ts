@@ -7,7 +7,6 @@ import { hasEnded, isUnreleasedOrderRow } from '../../rules/orders/item-statuses
 import { Refusal } from '../../rules/refusal.ts';
 import { isRefundedBill, listOrderBills } from '../billing/records.ts';
 import { emit } from '../events.ts';
-import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { hasPermission } from '../identity/authorization.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { getStoredOrderReplay, keyedRequest, storeOrderReplay } from '../orders/idempotency.ts';
@@ -18,6 +17,7 @@ import { loadOrderWithItems, requireOrder } from '../orders/records.ts';
 import { repriceOrder } from '../orders/repricing.ts';
 import { reconcileActiveOrderStatusFromItems } from '../orders/status.ts';
 import { readOptionalText } from '../orders/validation.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../scheduling/schedule.ts';
 import { validateOrderNotes } from '../settings/text-limits.ts';
 import { findUnpaidBill, followOrderFigures } from './open-bill.ts';
 import { isSplitCheck } from './order-gates.ts';

@@ -10,7 +10,6 @@ import { listOrderBills } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';
 import { emit } from '../events.ts';
 import { freeTable } from '../floor/occupancy.ts';
-import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { findAccount } from '../identity/accounts.ts';
 import {
   type ApprovalRule,
@@ -27,6 +26,7 @@ import { findOrder, findOrderItem } from '../orders/records.ts';
 import { repriceOrder } from '../orders/repricing.ts';
 import { reconcileActiveOrderStatusFromItems } from '../orders/status.ts';
 import { calculateOrderTotals } from '../orders/totals.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../scheduling/schedule.ts';
 import { type LinePath, offersTextPin, type Requester, readPinOffer, requireOrderAndLine } from './order-gates.ts';
 import { storedOrderAnswer } from './placed-lines.ts';
 import { cancelOrderItemAndRestoreStock } from './recorded-stock.ts';

@@ -18,10 +18,10 @@ import {
   StampRewardError,
 } from '../customers/stamps/gifts.ts';
 import { emit } from '../events.ts';
-import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { findOrder, findOrderItem, requireOrder } from '../orders/records.ts';
 import { repriceOrder } from '../orders/repricing.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../scheduling/schedule.ts';
 import { getTenantFractionDigits } from '../settings/regional.ts';
 import {
   admitDiscount,

@@ -11,13 +11,13 @@ import { Refusal } from '../../rules/refusal.ts';
 import { listOrderBills } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';
 import { emit } from '../events.ts';
-import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { getOrderItemEditVersion, recordOrderAudit } from '../orders/audit.ts';
 import { getStoredOrderReplay, storeOrderReplay } from '../orders/idempotency.ts';
 import { insertOrderItems } from '../orders/line-insertion.ts';
 import { readCartLine } from '../orders/line-requests.ts';
 import { repriceOrder } from '../orders/repricing.ts';
 import { reconcileActiveOrderStatusFromItems } from '../orders/status.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../scheduling/schedule.ts';
 import { buildOrderItemEditRequestHash, type LineEdit, readLineEdit } from './line-edit-request.ts';
 import { continueLine, reduceInPlace } from './line-quantity.ts';
 import {

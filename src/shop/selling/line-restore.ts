@@ -12,7 +12,6 @@ import { findAddon } from '../catalog/lookups.ts';
 import { loadProductVariant } from '../catalog/variant-resolution.ts';
 import { assertRestoredGiftAffordable, assertRestoredGiftOwned } from '../customers/stamps/gifts.ts';
 import { emit } from '../events.ts';
-import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { findAccount } from '../identity/accounts.ts';
 import { hasPermission } from '../identity/authorization.ts';
 import { listLineAddons, orderItemAddonStockLines } from '../orders/addons.ts';
@@ -21,6 +20,7 @@ import { drawLineStock, lineStockColumns, planLineStock } from '../orders/line-s
 import { loadProductForTax } from '../orders/line-taxes.ts';
 import { repriceOrder } from '../orders/repricing.ts';
 import { reconcileActiveOrderStatusFromItems } from '../orders/status.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../scheduling/schedule.ts';
 import { type LinePath, requireOrderAndLine } from './order-gates.ts';
 import { pricedAddon, storedOrderAnswer } from './placed-lines.ts';
 import { moveRecordedStock } from './recorded-stock.ts';

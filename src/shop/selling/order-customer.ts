@@ -13,13 +13,13 @@ import { isOpenBill, listOrderBills, updateBill } from '../billing/records.ts';
 import { syncUnpaidBillsForOrder } from '../billing/resync.ts';
 import { getOrderStampRedemptionCustomer, StampRewardError } from '../customers/stamps/gifts.ts';
 import { emit } from '../events.ts';
-import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { lineTaxColumns, recalcItemTaxFromSavedSnapshot } from '../orders/line-taxes.ts';
 import { findOrderCustomer, parseRowJson, requireOrder } from '../orders/records.ts';
 import { repriceOrder } from '../orders/repricing.ts';
 import { calculateOrderTotals } from '../orders/totals.ts';
 import { readOptionalId } from '../orders/validation.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../scheduling/schedule.ts';
 import { getTenantTaxContext } from '../tax/tax-settings.ts';
 import { isBillInSettlement } from './order-gates.ts';
 

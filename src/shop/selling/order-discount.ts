@@ -7,11 +7,11 @@ import { type Discount, discountAmount, discountRefusal } from '../billing/disco
 import { listOrderBills } from '../billing/records.ts';
 import { resolveOrderCustomerId } from '../customers/stamps/earning.ts';
 import { emit } from '../events.ts';
-import { assertScheduledOrderUnpaidForEdit } from '../floor/scheduling.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { parseRowJson, requireOrder } from '../orders/records.ts';
 import { repriceOrder } from '../orders/repricing.ts';
 import { readOptionalId, readOptionalText } from '../orders/validation.ts';
+import { assertScheduledOrderUnpaidForEdit } from '../scheduling/schedule.ts';
 import {
   admitDiscount,
   assertNotEnded,

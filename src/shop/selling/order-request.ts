@@ -4,7 +4,6 @@ import { type Fields, isOneOf, isSafeInteger } from '../../rules/fields.ts';
 import { ORDER_TYPES } from '../../rules/orders/item-statuses.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { normalizeChargeAmount } from '../../rules/tax/document.ts';
-import { validateScheduledOrderRequest } from '../floor/scheduling.ts';
 import { readCartLine, readItemList } from '../orders/line-requests.ts';
 import {
   readChargeIds,
@@ -13,6 +12,7 @@ import {
   resolveExpectedPaymentMethod,
   resolveExpectedPaymentMethodIdentity,
 } from '../orders/validation.ts';
+import { validateScheduledOrderRequest } from '../scheduling/schedule.ts';
 import { validateDeliveryAddress, validateDeliveryNote, validateOrderNotes } from '../settings/text-limits.ts';
 
 const MAX_GUESTS = 99;

@@ -5,9 +5,9 @@ import { isOneOf } from '../../rules/fields.ts';
 import { toMajor } from '../../rules/money.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { checkKitchenDeliveryStatus } from '../billing/kitchen-gate.ts';
-import { evaluateOrderStatusPaymentBlock, type PaymentEvaluation } from '../floor/payment-evaluation.ts';
 import { type ApprovalRule, confirmApprover, type PinOffer, type VerifiedApprover } from '../identity/approvals.ts';
 import { listOrderItems } from '../orders/records.ts';
+import { evaluateOrderStatusPaymentBlock, type PaymentEvaluation } from '../scheduling/payment-evaluation.ts';
 import { offersTextPin } from './order-gates.ts';
 
 export type ClosingStatus = 'completed' | 'cancelled';

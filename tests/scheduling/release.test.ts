@@ -3,14 +3,14 @@ import { getDatabase } from '../../src/db/connection.ts';
 import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
-import { releasedOrderPrinter, releaseScheduledOrder } from '../../src/shop/floor/release.ts';
+import { listOrderItems, requireOrder } from '../../src/shop/orders/records.ts';
+import { releasedOrderPrinter, releaseScheduledOrder } from '../../src/shop/scheduling/release.ts';
 import {
   DUE_ORDERS_SQL,
   startScheduledOrderSweep,
   stopScheduledOrderSweep,
   triggerScheduledOrderSweep,
-} from '../../src/shop/floor/release-sweep.ts';
-import { listOrderItems, requireOrder } from '../../src/shop/orders/records.ts';
+} from '../../src/shop/scheduling/release-sweep.ts';
 import { clock } from '../support/clock.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
 import { billOrder, line, payBill, placeOrder } from '../support/sale.ts';

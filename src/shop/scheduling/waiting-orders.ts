@@ -10,7 +10,7 @@ import { recordOrderAudit } from '../orders/audit.ts';
 import { type HydratedOrder, hydrateOrder } from '../orders/hydration.ts';
 import { requireOrder } from '../orders/records.ts';
 import { releaseScheduledOrder } from './release.ts';
-import { isKitchenTimeGiven, readKitchenTime, requireScheduledOrder, ScheduledOrderError } from './scheduling.ts';
+import { isKitchenTimeGiven, readKitchenTime, requireScheduledOrder, ScheduledOrderError } from './schedule.ts';
 
 /** A blocked order takes the new time but stays blocked: the sweep would only meet the same hold again. */
 export function rescheduleOrder(orderId: string, scheduledFor: unknown, actorUserId: string): HydratedOrder {

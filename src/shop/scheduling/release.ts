@@ -16,7 +16,7 @@ import { recordOrderAudit } from '../orders/audit.ts';
 import { requireOrder } from '../orders/records.ts';
 import { isOrderSettledAndNonRefunded } from './order-payments.ts';
 import { isCatalogOrStockHoldError, releaseLines } from './release-lines.ts';
-import { requireScheduledOrder, ScheduledOrderError } from './scheduling.ts';
+import { requireScheduledOrder, ScheduledOrderError } from './schedule.ts';
 
 /** Prints a released order's kitchen ticket if the store wants that, and tells whether it did. Never fails. */
 export const releasedOrderPrinter = seam<(orderId: number) => Promise<boolean>>(

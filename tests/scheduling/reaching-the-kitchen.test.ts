@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
-import { stopScheduledOrderSweep, triggerScheduledOrderSweep } from '../../src/shop/floor/release-sweep.ts';
 import { requireOrder } from '../../src/shop/orders/records.ts';
+import { stopScheduledOrderSweep, triggerScheduledOrderSweep } from '../../src/shop/scheduling/release-sweep.ts';
 import type { Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { openScreen } from '../support/kitchen-screen.ts';
