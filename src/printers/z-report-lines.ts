@@ -3,10 +3,11 @@ import { getSettingValue, isSettingTrue } from '../db/settings/settings-store.ts
 import { GENERIC_THERMAL_CAPABILITIES } from '../print/escpos/capabilities.ts';
 import { buildEscPos } from '../print/escpos/encoder.ts';
 import { layOutZReport, type ZReportPrinter, type ZReportSections } from '../print/layouts/z-report.ts';
+import type { ZReportSnapshot } from '../print/layouts/z-snapshot.ts';
 import type { PrintWarning } from '../print/text/warnings.ts';
 import { getRegionalSnapshot } from '../shop/settings/regional.ts';
 
-export function buildZReportSections(z: object, language?: string, printer?: ZReportPrinter): ZReportSections {
+export function buildZReportSections(z: ZReportSnapshot, language?: string, printer?: ZReportPrinter): ZReportSections {
   const store = {
     regional: getRegionalSnapshot(),
     trimDecimals: isSettingTrue('printer_trim_decimals'),
@@ -19,7 +20,7 @@ export function buildZReportSections(z: object, language?: string, printer?: ZRe
 
 /** Without the drawer pulse. Empty, with a financial warning, when a money line cannot print. */
 export function buildZReportBody(
-  z: object,
+  z: ZReportSnapshot,
   language: string | undefined,
   printer: ZReportPrinter,
   warnings: PrintWarning[],

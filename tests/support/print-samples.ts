@@ -1,4 +1,5 @@
 /** Stored rows as the print routes hand them to the layouts. */
+import type { ZReportSnapshot } from '../../src/print/layouts/z-snapshot.ts';
 import { pack1BitPixels } from '../../src/print/raster/pixels.ts';
 
 export const SAMPLE_ITEMS = [
@@ -55,20 +56,30 @@ export const SAMPLE_BUSINESS = {
 
 export const SAMPLE_RECEIPT = { order: SAMPLE_ORDER, bill: SAMPLE_BILL, business: SAMPLE_BUSINESS };
 
-export const SAMPLE_CLOSE = {
+export const SAMPLE_CLOSE: ZReportSnapshot = {
   z_number: 12,
   business_date: '2026-03-04',
   period_start: '2026-03-04 13:00:00',
   period_end: 'not a time',
   opening_float_cents: 5000,
+  pay_in_cents: 0,
   pay_out_cents: 300,
+  safe_drop_cents: 0,
   payment_methods: [{ method: 'cash', count: 3, total_cents: 123450 }],
+  refund_count: 0,
+  refunded_cents: 0,
   tax_components: [{ title: 'VAT', amount: 11.5 }],
+  staff_sales: [],
   items_sold: [{ name: 'Müsli', quantity: 1.23456, total_cents: 123450 }],
+  stock_left: [],
+  staff_pay: null,
   expected_cash_cents: 128150,
   counted_cash_cents: 128150,
   variance_cents: 0,
+  day_profit: null,
+  closed_by: 'ann',
   closed_by_name: 'Ann',
+  __isReprint: false,
 };
 
 export function packTemplate(payload: object = {}) {

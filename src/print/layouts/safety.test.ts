@@ -22,6 +22,7 @@ import { renderMenuViaDocument } from './menu.ts';
 import { buildMenuDocument } from './menu-document.ts';
 import { renderClassicReceiptViaDocument, renderCompactReceiptViaDocument, renderPluginReceipt } from './receipt.ts';
 import { layOutZReport } from './z-report.ts';
+import type { ZReportSnapshot } from './z-snapshot.ts';
 
 const fill = (text: string, ...fields: string[]) => Object.fromEntries(fields.map((field) => [field, text]));
 
@@ -96,6 +97,7 @@ function everyDocument(text: string, amount: number, currency: string, language:
     formatPrice: String,
   });
   const row = { ...fill(text, 'name', 'method', 'title'), total_cents: Math.round(amount * 100) };
+  // One loose row stands for every kind of row, as stored JSON may hold anything.
   const close = {
     ...SAMPLE_CLOSE,
     payment_methods: [row],
@@ -105,7 +107,7 @@ function everyDocument(text: string, amount: number, currency: string, language:
     staff_pay: row,
     closed_by: text,
     closed_by_name: '',
-  };
+  } as unknown as ZReportSnapshot;
   const store = {
     regional: resolveRegionalSnapshot({ country: 'US', currency }),
     trimDecimals: false,
@@ -157,7 +159,7 @@ it('prints every amount whole and within the paper, or refuses the job', () => {
         }
         for (const [index, { data, warnings }] of priced.entries()) {
           expect(data.length === 0).toBe(hasFinancialPrintWarning(warnings));
-          // The slip's one foreign currency sign, "zł", has no ASCII form; nothing else excuses an English refusal.
+          // The slip's only foreign currency sign, "zł", has no ASCII form. Nothing else in English may be refused.
           if (language === 'en' && !(index === 3 && currency === 'PLN'))
             expect(data.length, JSON.stringify(warnings)).toBeGreaterThan(0);
           if (data.length > 0) expect(printOnPaper(data).text.join('\n')).toContain(figure);

@@ -1,12 +1,13 @@
 /** From a stored close, in its print form, to what the Z document is built from. */
 import { parseSqlTimestamp } from '../../rules/business-date.ts';
-import { type Fields, isRecord } from '../../rules/fields.ts';
+import { isRecord } from '../../rules/fields.ts';
 import type { RegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { figure } from '../documents/wording.ts';
 import type { ZDayProfitData, ZReportData, ZStaffPayData } from '../documents/z-report-data.ts';
 import { isThermalTextRepresentable, type ThermalCapabilities } from '../escpos/capabilities.ts';
 import { recordsOf, textOf } from './order-records.ts';
 import { dateTimeText } from './time-text.ts';
+import type { SnapshotDayProfit, SnapshotStaffPay, ZReportSnapshot } from './z-snapshot.ts';
 
 /** What a Z report shows of the store's settings. */
 export interface ZReportStore {
@@ -25,7 +26,7 @@ function periodTime(stored: string, { regional }: ZReportStore, capabilities?: T
   return prints ? local : dateTimeText(stored, { ...regional, locale: 'en-US' });
 }
 
-export function zReportData(z: Fields, store: ZReportStore, capabilities?: ThermalCapabilities): ZReportData {
+export function zReportData(z: ZReportSnapshot, store: ZReportStore, capabilities?: ThermalCapabilities): ZReportData {
   return {
     zNumber: figure(z.z_number),
     businessDate: textOf(z.business_date),
@@ -35,7 +36,7 @@ export function zReportData(z: Fields, store: ZReportStore, capabilities?: Therm
     payInCents: figure(z.pay_in_cents),
     payOutCents: figure(z.pay_out_cents),
     safeDropCents: figure(z.safe_drop_cents),
-    paymentMethods: recordsOf(z.payment_methods).map((row) => ({
+    paymentMethods: rowsOf(z.payment_methods).map((row) => ({
       method: textOf(row.method),
       count: figure(row.count),
       totalCents: figure(row.total_cents ?? row.total),
@@ -46,14 +47,14 @@ export function zReportData(z: Fields, store: ZReportStore, capabilities?: Therm
       title: textOf(row.title || row.label),
       amount: figure(row.amount),
     })),
-    staffSales: recordsOf(z.staff_sales).map((row) => ({
+    staffSales: rowsOf(z.staff_sales).map((row) => ({
       name: textOf(row.name || row.user_id),
       orderCount: figure(row.orderCount ?? row.orders),
       revenueCents: figure(row.revenue_cents ?? row.revenue),
     })),
-    itemsSold: recordsOf(z.items_sold).map((row) => ({ ...product(row), totalCents: figure(row.total_cents) })),
+    itemsSold: rowsOf(z.items_sold).map((row) => ({ ...product(row), totalCents: figure(row.total_cents) })),
     staffPay: isRecord(z.staff_pay) ? staffPay(z.staff_pay) : null,
-    stockLeft: recordsOf(z.stock_left).map(product),
+    stockLeft: rowsOf(z.stock_left).map(product),
     expectedCashCents: figure(z.expected_cash_cents),
     countedCashCents: figure(z.counted_cash_cents),
     varianceCents: figure(z.variance_cents),
@@ -66,11 +67,16 @@ export function zReportData(z: Fields, store: ZReportStore, capabilities?: Therm
   };
 }
 
-function product(row: Fields) {
+/** `recordsOf`, keeping the type of the rows. */
+function rowsOf<Row>(list: readonly Row[]): Row[] {
+  return recordsOf(list) as Row[];
+}
+
+function product(row: ZReportSnapshot['stock_left'][number]) {
   return { name: textOf(row.name), quantity: figure(row.quantity) };
 }
 
-function staffPay(pay: Fields): ZStaffPayData {
+function staffPay(pay: SnapshotStaffPay): ZStaffPayData {
   return {
     name: textOf(pay.name),
     paidMinutes: figure(pay.paid_minutes),
@@ -84,7 +90,7 @@ function staffPay(pay: Fields): ZStaffPayData {
   };
 }
 
-function dayProfit(profit: Fields): ZDayProfitData {
+function dayProfit(profit: SnapshotDayProfit): ZDayProfitData {
   return {
     cashTotalCents: figure(profit.cash_total_cents),
     taxCents: figure(profit.tax_cents),

@@ -1,6 +1,5 @@
 /** The printed close of a day or a shift, which the cashier reads while counting the drawer. */
 
-import { fieldsOf } from '../../rules/fields.ts';
 import { type Minor, toMajor } from '../../rules/money.ts';
 import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../../rules/regional/currencies.ts';
 import { roundToPlaces } from '../../rules/rounding.ts';
@@ -22,7 +21,6 @@ import { displayCellWidth } from '../text/display-cells.ts';
 import { bold, centered } from '../text/tokens.ts';
 import { barOf, ruleOf, unstyled } from './fitting.ts';
 import { formatCurrency, type MoneyFormat, moneyFormat } from './money-text.ts';
-import type { StoredRecord } from './order-records.ts';
 import { labelContext, normalizePrintLanguage } from './print-context.ts';
 import { present, sheetOf } from './sheet.ts';
 import {
@@ -42,6 +40,7 @@ import {
   zLayoutContext,
 } from './z-lines.ts';
 import { type ZReportStore, zReportData } from './z-report-data.ts';
+import type { ZReportSnapshot } from './z-snapshot.ts';
 
 /** Without capabilities the lines are for a till that prints them itself. */
 export interface ZReportPrinter {
@@ -65,15 +64,14 @@ const CYRILLIC_SYMBOL = /^\p{Script=Cyrillic}+\.?$/u;
 const MIN_SIGNATURE_CELLS = 8;
 
 export function layOutZReport(
-  snapshot: StoredRecord,
+  snapshot: ZReportSnapshot,
   store: ZReportStore,
   requestedLanguage?: string,
   { columns = 48, capabilities }: ZReportPrinter = {},
 ): ZReportSections {
-  const stored = fieldsOf(snapshot);
-  const language = normalizePrintLanguage(requestedLanguage || stored.__language);
-  const data = zReportData(stored, store, capabilities);
-  const z = buildZReportDocument(data, labelContext(language, stored.__additionalLanguage));
+  const language = normalizePrintLanguage(requestedLanguage || snapshot.__language);
+  const data = zReportData(snapshot, store, capabilities);
+  const z = buildZReportDocument(data, labelContext(language, snapshot.__additionalLanguage));
   const money = zMoneyFormat(store, capabilities !== undefined);
   const factor = getCurrencyMinorUnitFactor(store.regional.currency);
   const amount = (cents: Minor) => money(toMajor(cents, factor));
@@ -90,7 +88,7 @@ export function layOutZReport(
   return { sections: sheetOf(lines).lines, columns, language };
 }
 
-/** Money that will be encoded always has an ASCII prefix: no image could stand in for a sign that the printer lacks. */
+/** Money that will be encoded always has an ASCII prefix: a Z report cannot draw a sign that the printer lacks. */
 function zMoneyFormat({ regional, trimDecimals }: ZReportStore, forEncoding: boolean): MoneyFormat {
   const { locale, currency, currencySymbol } = regional;
   if (forEncoding || !CYRILLIC_SYMBOL.test(currencySymbol))

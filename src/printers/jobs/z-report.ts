@@ -1,5 +1,6 @@
 import { appendCashDrawerPulse } from '../../print/escpos/encoder.ts';
 import { resolvePrinterContext } from '../../print/escpos/profiles.ts';
+import type { ZReportSnapshot } from '../../print/layouts/z-snapshot.ts';
 import type { PrintWarning } from '../../print/text/warnings.ts';
 import type { PrintDispatchResult } from '../results.ts';
 import type { PrintTarget } from '../targets.ts';
@@ -8,7 +9,7 @@ import { runJob, sendOrHandBack } from './job.ts';
 
 /** Always opens the drawer, which is about to be counted. */
 export function printZReport(
-  z: object,
+  z: ZReportSnapshot,
   signal?: AbortSignal,
   targetPrinter?: PrintTarget,
 ): Promise<PrintDispatchResult> {

@@ -13,31 +13,31 @@ import { formatAmountForCsv } from '../../../rules/regional/localized-amounts.ts
 import { getRegionalSnapshot } from '../../settings/regional.ts';
 import { loadAddonGroups } from '../addons/groups.ts';
 import { loadVariants } from '../relations.ts';
-import { ADDON_COLUMNS, CATEGORY_COLUMNS, PRODUCT_COLUMNS } from './templates.ts';
+import { ADDON_COLUMNS, CATEGORY_COLUMNS, PRODUCT_COLUMNS, type ProductCsvColumn } from './templates.ts';
 
-/** For the reader's eyes only: the import ignores it. */
+/** For information only: the import ignores it. */
 const PRODUCT_EXPORT_VARIANTS_COLUMN = 'variants';
 
+const FILED_COLUMNS = [
+  'id',
+  'sku',
+  'name',
+  'category_id',
+  'price',
+  'description',
+  'cost',
+  'tax_category_id',
+  'tax_behavior',
+  'cb_percent',
+  'tags',
+  'is_active',
+] as const;
+
 /** What the products file says of a product. */
-export type FiledProduct = Pick<
-  ProductRow,
-  | 'id'
-  | 'sku'
-  | 'name'
-  | 'category_id'
-  | 'price'
-  | 'description'
-  | 'cost'
-  | 'tax_category_id'
-  | 'tax_behavior'
-  | 'cb_percent'
-  | 'tags'
-  | 'is_active'
-> & { category_name: string | null };
+export type FiledProduct = Pick<ProductRow, (typeof FILED_COLUMNS)[number]> & { category_name: string | null };
 
 export const SELECT_FILED_PRODUCTS = `
-  SELECT p.id, p.sku, p.name, p.category_id, c.name AS category_name, p.price, p.description, p.cost,
-    p.tax_category_id, p.tax_behavior, p.cb_percent, p.tags, p.is_active
+  SELECT ${FILED_COLUMNS.map((column) => `p.${column}`).join(', ')}, c.name AS category_name
   FROM products p LEFT JOIN categories c ON c.id = p.category_id WHERE p.deleted_at IS NULL`;
 
 export function exportCategories(): string {
@@ -52,24 +52,24 @@ export function exportProducts(): string {
   const amount = (value: number) => formatAmountForCsv(value, region);
   const products = sql<FiledProduct>(`${SELECT_FILED_PRODUCTS} ORDER BY c.sort_order, p.sort_order, p.name`).all();
   const variants = groupBy(loadVariants(products.map(({ id }) => id)), ({ product_id }) => product_id);
-  const rows = products.map((product) => [
-    product.id,
-    product.sku,
-    product.name,
-    product.category_name,
-    amount(product.price),
-    product.description,
-    product.cost === null ? null : amount(product.cost),
-    product.tax_category_id,
-    product.tax_behavior,
-    product.cb_percent,
-    formatProductTagsForCsv(product.tags),
-    yesOrNo(product.is_active),
-    variants
-      .get(product.id)
-      ?.map(({ name, price }) => `${name}=${amount(price)}`)
-      .join('; '),
-  ]);
+  const rows = products.map((product) => {
+    const cells: Record<ProductCsvColumn, CsvField> = {
+      id: product.id,
+      sku: product.sku,
+      name: product.name,
+      category: product.category_name,
+      price: amount(product.price),
+      description: product.description,
+      cost: product.cost === null ? null : amount(product.cost),
+      tax_category: product.tax_category_id,
+      tax_behavior: product.tax_behavior,
+      cashback_percent: product.cb_percent,
+      tags: formatProductTagsForCsv(product.tags),
+      is_active: yesOrNo(product.is_active),
+    };
+    const variantPrices = variants.get(product.id)?.map(({ name, price }) => `${name}=${amount(price)}`);
+    return [...PRODUCT_COLUMNS.map((column) => cells[column]), variantPrices?.join('; ')];
+  });
   return menuFile([...PRODUCT_COLUMNS, PRODUCT_EXPORT_VARIANTS_COLUMN], rows);
 }
 

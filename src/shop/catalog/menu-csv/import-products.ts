@@ -1,4 +1,7 @@
-/** A row with the id of a live product updates it; any other row creates a product, unless its twin exists. */
+/**
+ * A row with the id of a live product updates it. Any other row creates a product, unless its category already has one
+ * of that name.
+ */
 import type { CategoryRow, ProductRow } from '../../../db/rows/catalog.ts';
 import { generateShortId } from '../../../db/short-ids.ts';
 import { insertRow, sql, updateRow } from '../../../db/sql.ts';
@@ -12,6 +15,7 @@ import { NO_LEGACY_TAX } from '../products/form.ts';
 import { type FiledProduct, formatProductTagsForCsv, SELECT_FILED_PRODUCTS } from './exports.ts';
 import { importRows, type RowOutcome, readMenuFile } from './import-frame.ts';
 import type { ImportRow } from './import-row.ts';
+import type { ProductCsvColumn } from './templates.ts';
 
 type Category = Pick<CategoryRow, 'id' | 'name'>;
 type Identity = Pick<ProductRow, 'name' | 'category_id'>;
@@ -33,7 +37,7 @@ class ProductImport {
     ({ name }) => name.toLowerCase(),
   );
 
-  /** How many live products have each name in each category, kept true as the rows are applied. */
+  /** How many live products have each name in each category, updated as the rows are applied. */
   private readonly namesakes = new Map<string, number>();
 
   constructor() {
@@ -61,9 +65,9 @@ class ProductImport {
   /** A column that the file lacks leaves a stored value alone; an empty cell clears it. */
   private read(row: ImportRow, stored: FiledProduct | undefined) {
     const { notation } = this;
-    const from = <Key extends keyof FiledProduct>(column: string, key: Key, read: () => FiledProduct[Key]) =>
+    const from = <Key extends keyof FiledProduct>(column: ProductCsvColumn, key: Key, read: () => FiledProduct[Key]) =>
       stored && !row.has(column) ? stored[key] : read();
-    const optional = (column: string, rule: Parameters<ImportRow['number']>[1]) =>
+    const optional = (column: ProductCsvColumn, rule: Parameters<ImportRow['number']>[1]) =>
       row.cell(column) ? row.number(column, rule) : null;
 
     const name = from('name', 'name', () => row.text('name', stored?.name) || row.fail('missing name'));
@@ -80,10 +84,10 @@ class ProductImport {
       description: from('description', 'description', () => row.text('description', stored?.description) || null),
       tax_category_id: from('tax_category', 'tax_category_id', () => this.readTaxCategory(row)),
       tax_behavior: from('tax_behavior', 'tax_behavior', () => readTaxBehavior(row)),
-    };
+    } satisfies Omit<FiledProduct, 'id' | 'category_name'>;
   }
 
-  /** Among namesakes the exact spelling wins, then the category that the product is in, then the oldest. */
+  /** Of categories with the same name, prefers the exact spelling, then the product's current one, then the oldest. */
   private readCategory(row: ImportRow, stored: FiledProduct | undefined): string | null {
     const name = row.text('category', stored?.category_name);
     if (!name) return null;
@@ -115,7 +119,7 @@ function keyOf({ name, category_id }: Identity): string {
   return JSON.stringify([category_id, name]);
 }
 
-/** A marked row was written by the export, so the blanks around its tags are the tags' own. */
+/** A marked row was written by the export, so spaces around its tags are part of the tags. */
 function readTags(row: ImportRow, stored: FiledProduct | undefined): string | null {
   const pieces = row.text('tags', stored && formatProductTagsForCsv(stored.tags)).split(',');
   const tags = pieces.map((piece) => (row.marked ? piece : piece.trim())).filter(Boolean);

@@ -18,7 +18,9 @@ export const PRODUCT_COLUMNS = [
   'cashback_percent',
   'tags',
   'is_active',
-];
+] as const;
+
+export type ProductCsvColumn = (typeof PRODUCT_COLUMNS)[number];
 
 export const ADDON_COLUMNS = [
   'group_name',
@@ -43,38 +45,46 @@ const TEMPLATES: Readonly<Record<string, readonly (readonly CsvField[])[]>> = {
   ],
   products: [
     PRODUCT_COLUMNS,
-    [
-      '',
-      '',
-      'Cappuccino',
-      'Beverages',
-      150,
-      'Rich espresso with steamed milk',
-      50,
-      '',
-      '',
-      '',
-      'veg,bestseller',
-      'yes',
-    ],
-    ['', '', 'Espresso', 'Beverages', 100, '', 40, '', '', '', 'veg', 'yes'],
-    ['', '', 'Cold Coffee', 'Beverages', 130, 'Chilled blended coffee', 45, '', '', '', 'veg,new_arrival', 'yes'],
-    ['', '', 'Classic Burger', 'Food', 250, 'Juicy patty with lettuce and tomato', 100, '', '', '', 'non_veg', 'yes'],
-    [
-      '',
-      '',
-      'Veg Sandwich',
-      'Food',
-      180,
-      'Fresh vegetables in toasted bread',
-      60,
-      '',
-      '',
-      '',
-      'veg,new_arrival',
-      'yes',
-    ],
-    ['', '', 'Chocolate Cake', 'Desserts', 120, 'Rich chocolate slice', '', '', '', '', 'veg', 'yes'],
+    sampleProduct({
+      name: 'Cappuccino',
+      category: 'Beverages',
+      price: 150,
+      description: 'Rich espresso with steamed milk',
+      cost: 50,
+      tags: 'veg,bestseller',
+    }),
+    sampleProduct({ name: 'Espresso', category: 'Beverages', price: 100, cost: 40, tags: 'veg' }),
+    sampleProduct({
+      name: 'Cold Coffee',
+      category: 'Beverages',
+      price: 130,
+      description: 'Chilled blended coffee',
+      cost: 45,
+      tags: 'veg,new_arrival',
+    }),
+    sampleProduct({
+      name: 'Classic Burger',
+      category: 'Food',
+      price: 250,
+      description: 'Juicy patty with lettuce and tomato',
+      cost: 100,
+      tags: 'non_veg',
+    }),
+    sampleProduct({
+      name: 'Veg Sandwich',
+      category: 'Food',
+      price: 180,
+      description: 'Fresh vegetables in toasted bread',
+      cost: 60,
+      tags: 'veg,new_arrival',
+    }),
+    sampleProduct({
+      name: 'Chocolate Cake',
+      category: 'Desserts',
+      price: 120,
+      description: 'Rich chocolate slice',
+      tags: 'veg',
+    }),
   ],
   addons: [
     ADDON_COLUMNS,
@@ -90,6 +100,11 @@ const TEMPLATES: Readonly<Record<string, readonly (readonly CsvField[])[]>> = {
     ['Temperature', 'Cold (Iced)', 10, 'yes', 1, 1, 'no', 0, 0],
   ],
 };
+
+function sampleProduct(cells: Partial<Record<ProductCsvColumn, CsvField>>): CsvField[] {
+  const product = { is_active: 'yes', ...cells };
+  return PRODUCT_COLUMNS.map((column) => product[column] ?? '');
+}
 
 export function menuTemplate(type: string): string {
   const rows = ownValue(TEMPLATES, type) ?? refuse(404, 'Unknown template type');

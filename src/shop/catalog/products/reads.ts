@@ -3,45 +3,48 @@ import { JSON_LIST, sql } from '../../../db/sql.ts';
 import { ago } from '../../../db/timestamps.ts';
 import { DAY_MS } from '../../../rules/durations.ts';
 import { TERMINAL_ITEM_STATUSES } from '../../../rules/orders/item-statuses.ts';
+import type { PurchasingFields } from '../../../rules/stock/purchasing-fields.ts';
 import { requireLiveProduct } from '../lookups.ts';
 import { loadProductRelationsBatch } from '../relations.ts';
 import { serializeProduct } from '../serialization.ts';
 
 export const POPULARITY_WINDOW_DAYS = 30;
 
-/** Everything but the image and the purchasing columns. */
-const LIST_COLUMNS = [
-  'id',
-  'category_id',
-  'name',
-  'description',
-  'price',
-  'cost',
-  'sku',
-  'barcode',
-  'sale_unit',
-  'allow_fractional_quantity',
-  'weight_precision',
-  'inventory_product_id',
-  'inventory_deduction_quantity',
-  'is_active',
-  'sort_order',
-  'track_inventory',
-  'stock_quantity',
-  'low_stock_threshold',
-  'tax_type',
-  'tax_rate',
-  'tax_category_id',
-  'tax_behavior',
-  'cb_percent',
-  'tags',
-  'dietary_tags',
-  'deleted_at',
-  'created_at',
-  'updated_at',
-] as const;
+type ListedColumn = Exclude<keyof ProductRow, 'image_url' | keyof PurchasingFields>;
 
-type ListedProduct = Pick<ProductRow, (typeof LIST_COLUMNS)[number]> & { has_image: number };
+/** Written as a record, so that the compiler reports a column of `ProductRow` that is missing here. */
+const LIST_COLUMNS = Object.keys({
+  id: true,
+  category_id: true,
+  name: true,
+  description: true,
+  price: true,
+  cost: true,
+  sku: true,
+  barcode: true,
+  sale_unit: true,
+  allow_fractional_quantity: true,
+  weight_precision: true,
+  inventory_product_id: true,
+  inventory_deduction_quantity: true,
+  is_active: true,
+  sort_order: true,
+  track_inventory: true,
+  stock_quantity: true,
+  low_stock_threshold: true,
+  tax_type: true,
+  tax_rate: true,
+  tax_category_id: true,
+  tax_behavior: true,
+  cb_percent: true,
+  tags: true,
+  dietary_tags: true,
+  deleted_at: true,
+  created_at: true,
+  updated_at: true,
+} satisfies Record<ListedColumn, true>);
+
+type ListedProduct = Pick<ProductRow, ListedColumn> & { has_image: number };
 
 const SELECT_LIST = `
   SELECT ${LIST_COLUMNS.map((column) => `p.${column}`).join(', ')},
@@ -83,7 +86,7 @@ export function getProduct(id: string, includeInactiveVariants: boolean) {
   return serializeProduct(product, loadProductRelationsBatch([product], { includeInactiveVariants }).get(id));
 }
 
-/** Units sold of each product in the window. `CROSS JOIN` makes the recent orders drive, not all lines ever sold. */
+/** Units sold of each product in the window. `CROSS JOIN` makes SQLite start from recent orders, not all lines. */
 export function getProductPopularity(): Record<string, number> {
   const sold = sql<{ product_id: string; units: number }>(
     `SELECT i.product_id, SUM(i.quantity) AS units
