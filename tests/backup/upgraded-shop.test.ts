@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { createBackup } from '../../src/backup/files/create.ts';
 import { restoreBackup } from '../../src/backup/restore/restore.ts';
+import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
 import { initDatabase } from '../../src/db/open.ts';
 import { getDbPath } from '../../src/db/paths.ts';
 import { isUsableSnapshot } from '../../src/db/replacement/file-health.ts';
@@ -52,7 +53,7 @@ it.each([
     'ALTER TABLE order_items ADD COLUMN addons TEXT; ALTER TABLE order_items ADD COLUMN other TEXT',
   ],
 ])('refuses a %s that only resembles what an upgrade leaves', async (object, change) => {
-  const path = await backUpUpgradedShop(145, '');
+  const path = await backUpUpgradedShop(LATEST_SCHEMA_VERSION, '');
   tamper(path, change);
   expect(restoreBackup(path, true)).toMatchObject({ success: false, error: expect.stringContaining(object) });
 });

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { MIGRATIONS } from '../../src/db/migrations/registry.ts';
+import { LATEST_SCHEMA_VERSION, MIGRATIONS } from '../../src/db/migrations/registry.ts';
 import { runMigrations, SchemaVersionMismatchError } from '../../src/db/migrations/runner.ts';
 import { databaseAt, rows } from './schema-history.ts';
 
@@ -42,8 +42,10 @@ it('numbers the steps from 1 without a gap, under names of their own', () => {
 it('backs up an empty file as version 0, and on the next start only restores the kitchen index', () => {
   const db = fileAt(0);
   start(db);
-  expect(versionOf(db)).toBe(145);
-  expect(backups()).toEqual([expect.stringMatching(/^mirel-backup-[\d-]{10}T[\d-]{12}Z-pre-v0-to-v145\.db$/)]);
+  expect(versionOf(db)).toBe(LATEST_SCHEMA_VERSION);
+  expect(backups()).toEqual([
+    expect.stringMatching(`^mirel-backup-[\\d-]{10}T[\\d-]{12}Z-pre-v0-to-v${LATEST_SCHEMA_VERSION}\\.db$`),
+  ]);
   expect(readBackup('SELECT key, value FROM _mirel_meta ORDER BY key')).toEqual([
     ['app_version', '9.8.7'],
     ['backup_created_at', expect.stringMatching(/T.*\.\d{3}Z$/)],
@@ -84,15 +86,17 @@ it('keeps the steps before a failing one, undoes that one whole, and resumes the
 
   db.exec("INSERT INTO users (id, name, password) VALUES ('u', 'Ann', 'x')");
   start(db);
-  expect(versionOf(db)).toBe(145);
+  expect(versionOf(db)).toBe(LATEST_SCHEMA_VERSION);
   expect(backups().map((name) => /pre-v(\d+)/.exec(name)?.[1])).toEqual(['80', '84', '84']);
 });
 
 it('refuses a newer database without a backup', () => {
   const db = fileAt(0);
-  db.pragma('user_version = 146');
+  db.pragma(`user_version = ${LATEST_SCHEMA_VERSION + 1}`);
   expect(() => start(db)).toThrow(SchemaVersionMismatchError);
-  expect(() => start(db)).toThrow('Database schema (v146) is newer than this app version supports (v145).');
+  expect(() => start(db)).toThrow(
+    `Database schema (v${LATEST_SCHEMA_VERSION + 1}) is newer than this app version supports (v${LATEST_SCHEMA_VERSION}).`,
+  );
   expect(existsSync(backupDir())).toBe(false);
 });
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { describe, expect, it } from 'vitest';
-import { MIGRATIONS } from '../../src/db/migrations/registry.ts';
+import { LATEST_SCHEMA_VERSION, MIGRATIONS } from '../../src/db/migrations/registry.ts';
 import { migrateReference } from '../../src/db/migrations/runner.ts';
 import { allColumns } from '../../src/db/migrations/schema-edits.ts';
 import { getSchemaDefinitions } from '../../src/db/schema/definitions.ts';
@@ -10,7 +10,7 @@ const TABLES = "SELECT name FROM pragma_table_list WHERE type IN ('table', 'virt
 
 describe('a new database', () => {
   it('has its tables, triggers, seeds and built-in tax pack', () => {
-    const db = databaseAt(145);
+    const db = databaseAt(LATEST_SCHEMA_VERSION);
     expect(rows(db, TABLES)).toHaveLength(89);
     expect(rows(db, "SELECT name FROM sqlite_master WHERE type = 'trigger'")).toHaveLength(15);
     expect(allColumns(db, 'order_items')).not.toContain('addons');
@@ -53,7 +53,7 @@ describe('a new database', () => {
 });
 
 describe('every road ends at the same schema', () => {
-  const latest = () => getSchemaDefinitions(databaseAt(145));
+  const latest = () => getSchemaDefinitions(databaseAt(LATEST_SCHEMA_VERSION));
 
   it('stopping at each version and running its step twice', () => {
     const db = databaseAt(0);
@@ -67,7 +67,7 @@ describe('every road ends at the same schema', () => {
 
   it('running the whole history over a current database', () => {
     const db = upgraded(
-      145,
+      LATEST_SCHEMA_VERSION,
       `
       INSERT INTO users (id, name, password, login_pin_hash) VALUES ('u', 'Ann', 'x', 'hash');
       INSERT INTO order_idempotency VALUES ('u', 'key', 'h', '{}', 't'), ('v', 'key', 'h', '{}', 't');
@@ -168,7 +168,7 @@ describe('stored triggers', () => {
   });
 
   it('drop the customer of a reservation with the status', () => {
-    const db = databaseAt(145);
+    const db = databaseAt(LATEST_SCHEMA_VERSION);
     db.exec(`
       INSERT INTO tables (id, number, status, reservation_customer_id)
       VALUES ('a', '1', 'reserved', 'ann'), ('b', '2', 'reserved', 'bob');

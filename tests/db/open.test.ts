@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { closeDatabase, getCurrentSchemaVersion, getDatabase, getSettingsRevision } from '../../src/db/connection.ts';
 import { getDbHealth } from '../../src/db/health.ts';
+import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
 import { initDatabase } from '../../src/db/open.ts';
 import { getBackupDir, getDbInitializedMarkerPath, getDbPath } from '../../src/db/paths.ts';
 import { repairSequences } from '../../src/db/repairs/sequence-counters.ts';
@@ -19,13 +20,15 @@ describe('opening', () => {
   it('creates and migrates the file once, and marks the installation', () => {
     expect(getDbHealth()).toEqual({ ok: false, error: 'Database not initialized' });
     initDatabase();
-    expect(getCurrentSchemaVersion()).toBe(145);
+    expect(getCurrentSchemaVersion()).toBe(LATEST_SCHEMA_VERSION);
     expect(['journal_mode', 'synchronous', 'busy_timeout', 'foreign_keys'].map(pragma)).toEqual(['wal', 1, 5000, 1]);
     expect(readFileSync(getDbInitializedMarkerPath(), 'utf8')).toBe('2026-03-10 12:00:00');
     expect(getDbHealth()).toEqual({ ok: true });
 
     initDatabase();
-    expect(readdirSync(getBackupDir())).toEqual(['mirel-backup-2026-03-10T12-00-00-000Z-pre-v0-to-v145.db']);
+    expect(readdirSync(getBackupDir())).toEqual([
+      `mirel-backup-2026-03-10T12-00-00-000Z-pre-v0-to-v${LATEST_SCHEMA_VERSION}.db`,
+    ]);
   });
 
   it('refuses to start empty when the file has gone, except after a deliberate wipe', () => {

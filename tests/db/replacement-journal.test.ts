@@ -16,6 +16,7 @@ import Database from 'better-sqlite3';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { closeDatabase, getDatabase, isDatabaseOpen } from '../../src/db/connection.ts';
 import { getDbHealth } from '../../src/db/health.ts';
+import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
 import { initDatabase } from '../../src/db/open.ts';
 import { getBackupDir, getDbPath } from '../../src/db/paths.ts';
 import { isHealthyDatabaseFile } from '../../src/db/replacement/file-health.ts';
@@ -275,7 +276,7 @@ describe('a database file', () => {
     ['CREATE TABLE own (a)', false],
     ['CREATE INDEX own ON categories (name)', false],
     ['DROP TRIGGER trg_orders_search_ai', false],
-    ['PRAGMA user_version = 146', false],
+    [`PRAGMA user_version = ${LATEST_SCHEMA_VERSION + 1}`, false],
     ["PRAGMA foreign_keys = OFF; INSERT INTO bills (bill_number, order_id) VALUES ('B', 99)", false],
   ])('after "%s" is healthy: %s', (change, healthy) => {
     closeDatabase();
@@ -296,7 +297,7 @@ describe('a database file', () => {
     const { recoveryPath } = replaceAndCommit();
     // The first operation flushes the stamp, and the second is the copy.
     Object.assign(disk, { operations: 0, fails: (operation: number) => operation === 1 });
-    const copy = retainRestoreSafetyCopy(recoveryPath, 145) ?? '';
+    const copy = retainRestoreSafetyCopy(recoveryPath, LATEST_SCHEMA_VERSION) ?? '';
     disk.fails = () => false;
     expect(statSync(copy).nlink).toBe(2);
     const kept = readFileSync(copy);
@@ -314,7 +315,7 @@ describe('a database file', () => {
     expect(isHealthyDatabaseFile(journal.recoveryPath)).toBe(false);
     const copies = [1, 2, 3, 4].map((age) => {
       clock.advance({ minutes: 1 });
-      const copy = retainRestoreSafetyCopy(journal.recoveryPath, 145) ?? '';
+      const copy = retainRestoreSafetyCopy(journal.recoveryPath, LATEST_SCHEMA_VERSION) ?? '';
       utimesSync(copy, age, age);
       return copy;
     });

@@ -1,6 +1,7 @@
 import Database from 'better-sqlite3';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { getDatabase, getSettingsRevision } from '../../src/db/connection.ts';
+import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
 import { getSchemaDefinitions } from '../../src/db/schema/definitions.ts';
 import { applySafeFixes, runHealthCheck } from '../../src/db/schema/health-check.ts';
 import {
@@ -40,7 +41,7 @@ describe('schema definitions', () => {
     const builds = getRecoverySchemaBuildCount();
     expect(getRecoverySchemaReference(120).definitions.has('index:idx_order_items_active_kds')).toBe(false);
     expect(getRecoverySchemaReference().definitions.has('index:idx_order_items_active_kds')).toBe(true);
-    expect(getRecoverySchemaReference(145).tables.size).toBe(87);
+    expect(getRecoverySchemaReference(LATEST_SCHEMA_VERSION).tables.size).toBe(87);
     expect(getRecoverySchemaBuildCount() - builds).toBe(2);
     clearRecoverySchemaReference();
     getRecoverySchemaReference(120);
@@ -59,8 +60,8 @@ describe('the health check', () => {
     damage('DROP INDEX idx_orders_type; CREATE INDEX renamed ON orders (type)');
     expect(runHealthCheck()).toEqual({
       generatedAt: '2026-03-10T12:00:00.000Z',
-      liveSchemaVersion: 145,
-      idealSchemaVersion: 145,
+      liveSchemaVersion: LATEST_SCHEMA_VERSION,
+      idealSchemaVersion: LATEST_SCHEMA_VERSION,
       findings: [],
       summary: { safeCount: 0, manualReviewCount: 0 },
     });

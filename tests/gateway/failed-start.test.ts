@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
 import { databaseAt } from '../db/schema-history.ts';
 import { emptyFolder, launch } from '../support/process.ts';
 
@@ -9,7 +10,7 @@ vi.setConfig({ testTimeout: 120_000 });
 const GARBAGE = 'This is no database. '.repeat(100);
 
 function withZeroedPage(name: string): Buffer {
-  const db = databaseAt(145);
+  const db = databaseAt(LATEST_SCHEMA_VERSION);
   const page = Number(db.prepare('SELECT rootpage FROM sqlite_master WHERE name = ?').pluck().get(name));
   const size = Number(db.pragma('page_size', { simple: true }));
   return db.serialize().fill(0, (page - 1) * size, page * size);
@@ -74,7 +75,7 @@ it('names a data folder that is a file', async () => {
 
 it('refuses a newer database, and changes no byte of it', async () => {
   const dataDir = emptyFolder();
-  const newer = databaseAt(145).exec('PRAGMA user_version = 999').serialize();
+  const newer = databaseAt(LATEST_SCHEMA_VERSION).exec('PRAGMA user_version = 999').serialize();
   writeFileSync(join(dataDir, 'mirel.db'), newer);
   expect(await refusalOf(dataDir)).toContain('Database schema (v999) is newer');
   expect(readFileSync(join(dataDir, 'mirel.db')).equals(newer)).toBe(true);

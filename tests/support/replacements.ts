@@ -1,6 +1,7 @@
 import { createBackup } from '../../src/backup/files/create.ts';
 import { initializeDatabase } from '../../src/backup/reset/commands.ts';
 import { restoreWithMasterPin } from '../../src/backup/restore/commands.ts';
+import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
 import { tamper, WITH_PIN } from './backup.ts';
 import { clock } from './clock.ts';
 import { MASTER_PIN, type Shop } from './shop.ts';
@@ -28,10 +29,11 @@ async function prepareImport({ owner }: Shop) {
   return () => owner.post('/api/db/import', { ...WITH_PIN, data, overwrite: true }).ok();
 }
 
-const ONE_VERSION_OLDER =
-  "PRAGMA user_version = 144; UPDATE _mirel_meta SET value = '144' WHERE key = 'schema_version'";
+const ONE_VERSION_OLDER = `
+  PRAGMA user_version = ${LATEST_SCHEMA_VERSION - 1};
+  UPDATE _mirel_meta SET value = '${LATEST_SCHEMA_VERSION - 1}' WHERE key = 'schema_version'`;
 
-/** Each way of replacing the shop's data. It keeps what it needs now, and gives the function that replaces. */
+/** Each way of replacing the shop's data. Its function prepares what is needed and returns the one that replaces. */
 export const REPLACEMENTS: [string, (shop: Shop) => Promise<() => Promise<unknown>>][] = [
   ['a wipe', async () => wipeDatabase],
   ['a restore', () => prepareRestore()],
