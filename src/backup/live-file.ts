@@ -1,6 +1,6 @@
 import { currentConnection } from '../db/connection.ts';
 import { getDbPath } from '../db/paths.ts';
-import { companionsOf, type InstallWording, isLiveDatabaseTarget } from '../db/replacement/files.ts';
+import { companionsOf, type InstallMessages, isLiveDatabaseTarget } from '../db/replacement/files.ts';
 import {
   beginDatabaseReplacementJournal,
   putSnapshotBack,
@@ -8,8 +8,8 @@ import {
 } from '../db/replacement/journal.ts';
 import { reasonOf } from './failures.ts';
 
-interface RollbackWording extends InstallWording {
-  /** Tells of the failure that called for the rollback together with the rollback's own. */
+interface RollbackMessages extends InstallMessages {
+  /** One message for both the original failure and the failure of the rollback. */
   bothFailed(failure: string, rollbackFailure: string): string;
 }
 
@@ -18,19 +18,19 @@ export function isLiveDatabaseOrCompanion(path: string): boolean {
   return [dbPath, ...companionsOf(dbPath)].some((file) => isLiveDatabaseTarget(path, file));
 }
 
-/** Takes the live file as the snapshot. That needs all of its log in it, which another program's open read can prevent. */
+/** Uses the live file as the snapshot. That needs a full checkpoint, which a reader in another program can block. */
 export function beginRestoreJournal(baselineViolations?: Iterable<string>): ReplacementJournalHandle {
   const isBusy = currentConnection().pragma('wal_checkpoint(TRUNCATE)', { simple: true }) !== 0;
   if (isBusy) throw new Error('Another program is using the database');
   return beginDatabaseReplacementJournal(getDbPath(), 'restore', baselineViolations);
 }
 
-/** Undoes a replacement that was not committed, and gives the error to report: the failure, unless undoing it failed too. */
-export function rollBack(journal: ReplacementJournalHandle, failure: unknown, wording: RollbackWording): unknown {
+/** Undoes a replacement that was not committed. Returns the error to report, which also names a failed rollback. */
+export function rollBack(journal: ReplacementJournalHandle, failure: unknown, messages: RollbackMessages): unknown {
   try {
-    putSnapshotBack(journal, wording);
+    putSnapshotBack(journal, messages);
     return failure;
   } catch (cause) {
-    return new Error(wording.bothFailed(reasonOf(failure), reasonOf(cause)), { cause });
+    return new Error(messages.bothFailed(reasonOf(failure), reasonOf(cause)), { cause });
   }
 }

@@ -3,7 +3,10 @@ import { currentConnection } from './connection.ts';
 import { type SqlValue, sql, sqlValue } from './sql.ts';
 import { isSafeIdentifier } from './tables.ts';
 
-/** Appends to the JSON list in a column. A single stored value becomes the first entry; unreadable text is dropped. */
+/**
+ * Appends to the JSON list in a column. A single stored value becomes the first entry; unreadable text is dropped.
+ * Exported for tests; the register does not call it.
+ */
 export function appendJsonArray(
   table: string,
   idColumn: string,

@@ -13,11 +13,13 @@ export function correlationId(): string {
   return randomUUID();
 }
 
+/** Exported for tests; the register does not call it. */
 export function correlatedError(code: string, message: string, cause?: unknown): CodedError & ErrorDetails {
   const error = new CodedError(code, message, cause === undefined ? undefined : { cause });
   return Object.assign(error, { name: 'MirelOperationError', correlationId: correlationId() });
 }
 
+/** Exported for tests; the register does not call it. */
 export function errorDetails(error: unknown, fallbackCode: string): ErrorDetails {
   const own = fieldsOf(error).correlationId;
   return {

@@ -7,7 +7,10 @@ const VIRTUAL_ADAPTER =
 const PHYSICAL_ADAPTER = /^(en\d|eth|wlan|wlp|enp|eno|ens|wi-?fi|ethernet|wireless)/i;
 const UNUSABLE_ADDRESS = /^(169\.254\.|127\.|0\.0\.0\.0$)/;
 
-/** How likely it is that the shop's other devices reach this machine at the address. Higher is better. */
+/**
+ * How likely it is that the shop's other devices reach this machine at the address. Higher is better.
+ * Exported for tests.
+ */
 export function rankLocalIPv4(adapter: string, address: string): number {
   return adapterScore(adapter) + addressScore(address);
 }

@@ -33,7 +33,7 @@ it('restores for the Master PIN on standard input, unless a register is running'
   setMasterPin('9731');
   const { path } = await createBackup();
   addRow('products', { id: 'tea', name: 'Tea' });
-  const says = (words: string) => expect.stringContaining(words);
+  const says = (message: string) => expect.stringContaining(message);
 
   expect(await restoreFromCommandLine(path, '0000')).toEqual({
     code: 1,

@@ -33,7 +33,7 @@ const upload = (sale: object = {}, order: object = {}, by = cashier) =>
 
 const lateInLastShift = () => JSON.parse(rows('cash_closures').at(-1).late_offline_json);
 
-it('lands once, paid, under its seller and at its own time while its shift is open', async () => {
+it('is recorded once, paid, under its seller and at its own time while its shift is open', async () => {
   const shift = await openShift(cashier);
   const { status, body } = await upload({ cash_session_id: shift.id, expected_total: 10 }, {}, shop.owner);
   expect([status, body.order.user_id, body.order.created_at]).toEqual([201, cashier.id, SOLD_AT]);

@@ -8,7 +8,7 @@ import { now } from '../../src/db/timestamps.ts';
 import { computeDayAggregates, expectedCashFromAggregates } from '../../src/shop/drawer/aggregates.ts';
 import { shiftUnpaidBillsInWindow } from '../../src/shop/drawer/close-guards.ts';
 import { paymentMethodBreakdown } from '../../src/shop/drawer/payment-methods.ts';
-import { shiftBindings, shiftLines } from '../../src/shop/drawer/shift-ownership.ts';
+import { prepareShiftLines, shiftBindings } from '../../src/shop/drawer/shift-ownership.ts';
 import { sessionExpectedCash, sessionFinancialTotals } from '../../src/shop/drawer/shift-totals.ts';
 import { openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
@@ -173,7 +173,7 @@ describe('a shift', () => {
 
   it('finds its lines without reading through the bills', async () => {
     const shift = await openShift(shop.owner);
-    const query = `EXPLAIN QUERY PLAN WITH ${shiftLines()} SELECT * FROM shift_lines`;
+    const query = `EXPLAIN QUERY PLAN WITH ${prepareShiftLines()} SELECT * FROM shift_lines`;
     const plan = JSON.stringify(getDatabase().prepare(query).all(shiftBindings(shift, END)));
     expect(plan).toContain('SEARCH b USING INTEGER PRIMARY KEY');
     expect(plan).not.toMatch(/SCAN (b|(temp\.)?payment_line_owners)\b/);

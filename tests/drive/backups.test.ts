@@ -128,13 +128,13 @@ it('refuses other work during an upload, and keeps the snapshot when the owner c
 });
 
 it.each([
-  ['finishes the job with the file that had landed', 0, { state: 'succeeded' }],
+  ['finishes the job with the file that had been uploaded', 0, { state: 'succeeded' }],
   ['pauses when its run has two files', 1, { state: 'failed', error_code: 'duplicate_upload' }],
 ])('after a stop in mid-upload, %s', async (_outcome, copies, job) => {
   await connect().ok();
-  const landed = new Promise<void>((resolve) => google.on(CHUNK, (_res, proceed) => void (proceed() && resolve())));
+  const uploaded = new Promise<void>((resolve) => google.on(CHUNK, (_res, proceed) => void (proceed() && resolve())));
   await startBackup().ok();
-  await landed;
+  await uploaded;
   await googleDrive.stop();
   expect(await status()).toMatchObject({ job: { state: 'uploading' } });
   if (copies) google.add({ ...google.backups[0], id: 'copy' });

@@ -103,9 +103,9 @@ it('answers the first fault, and writes nothing', async () => {
     [{ setup_profile: 'full' }, 'Invalid setup profile'],
     [{ service_model: { toString: 1 } }, 'Invalid service model'],
   ];
-  for (const [index, [, words]] of faults.entries()) {
+  for (const [index, [, message]] of faults.entries()) {
     const reply = await setUp(Object.assign({}, ...faults.slice(index).map(([fields]) => fields)));
-    expect(reply).toMatchObject({ status: 400, body: { error: expect.stringContaining(words) } });
+    expect(reply).toMatchObject({ status: 400, body: { error: expect.stringContaining(message) } });
   }
   expect([(await status()).userCount, existsSync(pinFile()), settings()]).toEqual([0, false, before]);
 });

@@ -97,13 +97,13 @@ describe('the four boards', () => {
   it('refuse a viewer whose routing is unreadable or whose last station is gone', async () => {
     corruptRouting(kitchen.bar);
     await shop.owner.delete(`/api/kitchen-stations/${kitchen.grill.id}`).ok();
-    for (const [staff, words] of [
+    for (const [staff, message] of [
       [kitchen.barista, 'Could not load station permissions'],
       [kitchen.cook, 'No active kitchen station is assigned to this user'],
     ] as const) {
-      expect(await refusal(staff.get('/api/kds/orders'))).toEqual([403, words]);
-      expect(await refusal(staff.get('/api/kitchen/orders'))).toEqual([403, words]);
-      expect(await refusal(shop.on('kds', staff).get('/api/kds/orders'))).toEqual([403, words]);
+      expect(await refusal(staff.get('/api/kds/orders'))).toEqual([403, message]);
+      expect(await refusal(staff.get('/api/kitchen/orders'))).toEqual([403, message]);
+      expect(await refusal(shop.on('kds', staff).get('/api/kds/orders'))).toEqual([403, message]);
     }
   });
 });

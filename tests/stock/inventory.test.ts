@@ -36,7 +36,7 @@ it('lets sales and increases pass zero, and nothing else', () => {
   expect(movePool(shop.owner, cake.id, -1, { ...adjustment, allowNegative: true }).stockAfter).toBe(-3);
 });
 
-it('refuses a bad move in its own words and writes nothing', () => {
+it('refuses a bad move with its own message and writes nothing', () => {
   const before = rowCounts('inventory_movements');
   const cases: [Partial<StockMove>, string][] = [
     [{ quantityDelta: Number.NaN }, 'quantity_delta must be a non-zero finite number'],

@@ -91,7 +91,7 @@ describe('the cart preview', () => {
     expect(summary.charges_breakdown).toMatchObject([{ amount: 1 }, { amount: 2 }]);
   });
 
-  it('refuses a bad cart in its own words', async () => {
+  it('refuses a bad cart with its own message', async () => {
     const tea = (variant_id?: unknown) => ({ items: [{ product_id: 'tea', variant_id }] });
     const cases: [object, string][] = [
       [{ waived_charge_ids: null }, 'order_type must be one of dine_in, takeaway, delivery, online'],

@@ -13,7 +13,7 @@ import type { Guard } from './router.ts';
 
 declare module 'express-serve-static-core' {
   interface Request {
-    /** Where the request stands in the budget that counted it last. */
+    /** The request's count in the last rate limit that counted it. */
     rateLimit?: RateLimitInfo;
   }
 }
@@ -36,7 +36,7 @@ interface RateLimitOptions {
   readonly max?: number;
   readonly message?: string;
   readonly bypassPrivateIp?: boolean;
-  /** A 2xx answer gives its count back. */
+  /** A request with a 2xx answer is not counted. */
   readonly skipSuccessfulRequests?: boolean;
 }
 
@@ -72,8 +72,8 @@ function withBudgetHeaders({ rateLimit: budget }: ApiRequest, res: Response): Re
 const sharedLoginLimit = requestLimit({ ...AUTH_LIMIT, limit: configuredAuthMax, skipSuccessfulRequests: true });
 
 /**
- * Bounds refused sign-ins; without a maximum, one budget for all three listeners. A request is counted on arrival and
- * given back on success, which also bounds how many can wait for their turn to be compared.
+ * Limits failed sign-ins. Without `max`, all three listeners share one budget. A request is counted on arrival and
+ * taken off the count on success, which also limits how many can wait for the password comparison.
  */
 export function loginAuthRateLimit(max?: number): Guard {
   return max === undefined
@@ -82,7 +82,7 @@ export function loginAuthRateLimit(max?: number): Guard {
 }
 
 /** Terminals and kitchen screens are told of a locked address without the till's `lockout_minutes`. */
-export function lockoutInWordsOnly(error: unknown): Refusal | undefined {
+export function lockoutMessageOnly(error: unknown): Refusal | undefined {
   return error instanceof Refusal && error.status === 429 ? new Refusal(429, error.message) : undefined;
 }
 
@@ -95,7 +95,7 @@ export function staticRouteRateLimit(): Guard {
   return exceptLocalNetwork(requestLimit({ limit: 600 }));
 }
 
-/** A flood ceiling for each outside address and, under it, a budget for each device behind that address. */
+/** A high limit for each outside address, and a lower one for each device behind that address. */
 export function apiRouteRateLimits(): Guard[] {
   return [
     requestLimit({
@@ -111,7 +111,7 @@ export function apiRouteRateLimits(): Guard[] {
   ].map(exceptLocalNetwork);
 }
 
-/** Only a token that we signed makes a device; anyone could mint fresh budgets out of made-up ones. */
+/** Only a token that we signed counts as a device. Otherwise anyone could get new budgets with invented tokens. */
 function apiRateLimitClientKey(req: ApiRequest): string {
   const address = ipKeyGenerator(req.ip ?? '');
   const token = bearerToken(req.headers.authorization);

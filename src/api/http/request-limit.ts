@@ -4,7 +4,7 @@ import type { Guard } from './router.ts';
 
 const stores: MemoryStore[] = [];
 
-/** A budget of requests a client address and minute, unless told otherwise. All routes that share the guard share it. */
+/** Limits requests per client address, by default per minute. Routes that share the guard share its count. */
 export function requestLimit(options: Partial<Options> & Pick<Options, 'limit'>): Guard {
   const store = new MemoryStore();
   stores.push(store);
@@ -18,7 +18,7 @@ export function requestLimit(options: Partial<Options> & Pick<Options, 'limit'>)
   });
 }
 
-/** Empties every budget, as a restart does. */
+/** Empties every budget, as a restart does. Exported for tests. */
 export function forgetRequestCounts(): void {
   for (const store of stores) void store.resetAll();
 }

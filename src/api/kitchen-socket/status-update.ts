@@ -3,16 +3,16 @@ import { log } from '../../platform/log.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
-import { changeLineStatus, type KitchenDoor, readStatusChange } from '../../shop/kitchen/line-status.ts';
+import { changeLineStatus, type KitchenEndpoint, readStatusChange } from '../../shop/kitchen/line-status.ts';
 import { type KitchenViewer, scopeOrNoStation } from '../../shop/kitchen/scope.ts';
 import { broadcastOrderUpdate } from './broadcast.ts';
 import { closeKdsClient, type KdsClient, REASONS, reauthorize, send } from './clients.ts';
 
 const ITEM_NOT_FOUND = 'Item not found';
 
-const DOOR: KitchenDoor = {
+const ENDPOINT: KitchenEndpoint = {
   tests: ['product', 'lock', 'order', 'station', 'category'],
-  words: { item_unavailable: ITEM_NOT_FOUND, station_scope_denied: 'Not authorized to update this station' },
+  messages: { item_unavailable: ITEM_NOT_FOUND, station_scope_denied: 'Not authorized to update this station' },
 };
 
 /** The screen has its new board before it is told of the success. A refusal leaves the socket open. */
@@ -40,5 +40,5 @@ function changeStatus(viewer: KitchenViewer, message: Fields): void {
   if (!itemId || !message.status) refuse(400, 'order_item_id and status required');
   const change = readStatusChange(message, 'Invalid status. Use');
   if (typeof itemId !== 'number' && typeof itemId !== 'string') refuse(404, ITEM_NOT_FOUND);
-  changeLineStatus(itemId, change, scopeOrNoStation(viewer), DOOR);
+  changeLineStatus(itemId, change, scopeOrNoStation(viewer), ENDPOINT);
 }

@@ -8,13 +8,13 @@ import { plainFailures } from '../http/plain-failures.ts';
 import { type ApiRequest, bodyOf, idOf, queryText, userIdOf } from '../http/request.ts';
 import { getHttpRequestSignal } from '../http/request-tracking.ts';
 import { failing, router } from '../http/router.ts';
-import { cashFailures, wordsOnly } from './cash-failures.ts';
+import { cashFailures, messageOnly } from './cash-failures.ts';
 
 const manageMovements = requirePermission('cash.movements.manage');
 const voidMovements = requirePermission('cash.movements.void');
 
 const FAILURES = {
-  list: { logAs: '[CashClosures] Movement list error:', translate: wordsOnly },
+  list: { logAs: '[CashClosures] Movement list error:', translate: messageOnly },
   record: cashFailures('movement.create', { logAs: '[CashClosures] Movement create error:' }),
   void: cashFailures('movement.void', { logAs: '[CashClosures] Movement void error:' }),
   close: cashFailures('day.close', { logAs: '[CashClosures] Internal error:' }),

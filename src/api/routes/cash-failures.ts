@@ -14,7 +14,7 @@ export function cashFailures(operation: CashOperation, policy: FailurePolicy): F
   };
 }
 
-/** Answers a refusal with its words alone, without the further fields that another area gave it. */
-export function wordsOnly(error: unknown): Refusal | undefined {
+/** Answers a refusal with its message only, without the extra fields that another area gave it. */
+export function messageOnly(error: unknown): Refusal | undefined {
   return error instanceof Refusal ? new Refusal(error.status, error.message, {}, error.diagnosis) : undefined;
 }

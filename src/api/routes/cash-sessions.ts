@@ -7,19 +7,19 @@ import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, idOf, userIdOf, userOf } from '../http/request.ts';
 import { failing, router } from '../http/router.ts';
-import { cashFailures, wordsOnly } from './cash-failures.ts';
+import { cashFailures, messageOnly } from './cash-failures.ts';
 
 const open = requirePermission('cash.shifts.open');
 const view = requirePermission('cash.shifts.view');
 const close = requirePermission('cash.shifts.close');
 
 const FAILURES = {
-  open: cashFailures('session.open', { message: 'Failed to open shift', translate: wordsOnly }),
+  open: cashFailures('session.open', { message: 'Failed to open shift', translate: messageOnly }),
   close: cashFailures('session.close', { message: 'Failed to close shift', translate: withoutDayClosedCode }),
   preview: { message: 'Failed to load shift close preview' },
   handover: { logAs: '[CashSessions] Handover expected stock error:' },
   policy: { message: 'Failed to read cash drawer settings' },
-  current: { message: 'Failed to read current shift', translate: wordsOnly },
+  current: { message: 'Failed to read current shift', translate: messageOnly },
 } satisfies Record<string, FailurePolicy>;
 
 export const cashSessionRoutes = router([
@@ -36,5 +36,5 @@ function postClose(req: ApiRequest) {
 }
 
 function withoutDayClosedCode(error: unknown) {
-  return error instanceof Refusal && error.fields.code === 'day_closed' ? wordsOnly(error) : undefined;
+  return error instanceof Refusal && error.fields.code === 'day_closed' ? messageOnly(error) : undefined;
 }

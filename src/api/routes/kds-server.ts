@@ -4,22 +4,22 @@ import { hasPermission } from '../../shop/identity/authorization.ts';
 import { bearerToken } from '../../shop/identity/session-tokens.ts';
 import { endSession } from '../../shop/identity/sessions.ts';
 import { LiveBoard } from '../../shop/kitchen/boards.ts';
-import { changeLineStatus, type KitchenDoor, readStatusChange } from '../../shop/kitchen/line-status.ts';
+import { changeLineStatus, type KitchenEndpoint, readStatusChange } from '../../shop/kitchen/line-status.ts';
 import { requireKitchenScope, requireKitchenViewer, scopeOrNoStation } from '../../shop/kitchen/scope.ts';
 import { describeKitchenUser, requireKitchenUser, signInToKitchen } from '../../shop/kitchen/sessions.ts';
 import { listKitchenCategories } from '../../shop/kitchen/station-views.ts';
 import { clientAddress } from '../http/client-address.ts';
 import type { FailurePolicy } from '../http/failures.ts';
-import { lockoutInWordsOnly, loginAuthRateLimit } from '../http/rate-limits.ts';
+import { lockoutMessageOnly, loginAuthRateLimit } from '../http/rate-limits.ts';
 import { type ApiRequest, bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
 import { demanding, failing, router } from '../http/router.ts';
 import { requireKdsEnabled, requireKdsEnabledOr404 } from '../http/switch-guards.ts';
 import { deviceHealthRoute } from './device-health.ts';
 
-const DOOR: KitchenDoor = {
+const ENDPOINT: KitchenEndpoint = {
   tests: ['order', 'lock', 'station', 'category'],
-  words: {
+  messages: {
     station_scope_denied: 'Not authorized to update this station',
     status_conflict: 'The order item changed before it could be updated',
   },
@@ -36,7 +36,7 @@ const requireAuth = demanding(['kitchen.use'], (req, _res, next) => {
 export const kdsServerRoutes = router([
   deviceHealthRoute('Mirel KDS Server'),
   ['GET', '/api/kds/info', requestLimit({ limit: 100 }), requireKdsEnabledOr404, getInfo],
-  ['POST', '/api/auth/login', loginAuthRateLimit(), failing({ translate: lockoutInWordsOnly }, postLogin)],
+  ['POST', '/api/auth/login', loginAuthRateLimit(), failing({ translate: lockoutMessageOnly }, postLogin)],
   ['POST', '/api/auth/logout', postLogout],
   ['GET', '/api/auth/me', requireAuth, (req) => ({ user: describeKitchenUser(userIdOf(req)) })],
   ['GET', '/api/kds/orders', requireAuth, requireKdsEnabled, getBoard],
@@ -71,7 +71,7 @@ function patchStatus(req: ApiRequest) {
   const change = readStatusChange(bodyOf(req), 'Valid status required');
   const viewer = requireKitchenViewer(userIdOf(req));
   if (!hasPermission(viewer.userId, 'kitchen.status.update')) refuse(403, 'Not authorized to update KDS items');
-  changeLineStatus(idOf(req), change, scopeOrNoStation(viewer), DOOR);
+  changeLineStatus(idOf(req), change, scopeOrNoStation(viewer), ENDPOINT);
   return { success: true };
 }
 

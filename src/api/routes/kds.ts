@@ -13,7 +13,7 @@ import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { failing, type Guard, router } from '../http/router.ts';
 import { requireKdsEnabled, requireKdsEnabledOr404 } from '../http/switch-guards.ts';
-import { MAIN_API_DOOR, requireActingScope } from './kitchen-door.ts';
+import { MAIN_API_ENDPOINT, requireActingScope } from './kitchen-endpoint.ts';
 
 const STATUS_FAILURES: FailurePolicy = {
   logAs: '[API] KDS item status update error:',
@@ -22,7 +22,7 @@ const STATUS_FAILURES: FailurePolicy = {
 
 const mayUpdate = requirePermission('kitchen.status.update');
 
-/** Goes ahead of the permission, whose refusal would show that there is something to pair with. */
+/** Runs before the permission check, whose refusal would reveal that pairing exists. */
 const hidePairingWhenOff: Guard = (req, res, next) =>
   /^\/pairing(\/|$)/i.test(req.path) ? requireKdsEnabledOr404(req, res, next) : next();
 
@@ -50,7 +50,7 @@ function patchStatus(req: ApiRequest) {
   if (!bodyOf(req).status) refuse(400, 'Status is required');
   const change = readStatusChange(bodyOf(req), 'Invalid status. Use');
   const scope = requireActingScope(req);
-  const { orderId, itemId } = changeLineStatus(idOf(req), change, scope, MAIN_API_DOOR);
+  const { orderId, itemId } = changeLineStatus(idOf(req), change, scope, MAIN_API_ENDPOINT);
   return { item: projectKdsItem({ ...findOrderItem(orderId, itemId) }, scope.restricted) };
 }
 
@@ -58,7 +58,7 @@ function viewerOf(req: ApiRequest) {
   return requireKitchenViewer(userIdOf(req));
 }
 
-/** A repeated parameter names no station, and so is not found; it must not pass for "all stations". */
+/** A repeated parameter matches no station, and so is not found. It must not be read as "all stations". */
 function stationIdOf(req: ApiRequest): string {
   return toText(req.query.station_id ?? '');
 }

@@ -9,7 +9,7 @@ import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { failing, router } from '../http/router.ts';
 import { requireKdsEnabled } from '../http/switch-guards.ts';
-import { MAIN_API_DOOR, requireActingScope } from './kitchen-door.ts';
+import { MAIN_API_ENDPOINT, requireActingScope } from './kitchen-endpoint.ts';
 
 const PERMISSION = 'kitchen.status.update';
 const NOT_PERMITTED = { displayCode: 'action_permission_denied' };
@@ -36,7 +36,7 @@ function patchStatus(req: ApiRequest) {
 
   return withReportedTxn(() => {
     const scope = requireActingScope(req);
-    const { orderId } = changeLineStatus(itemId, change, scope, MAIN_API_DOOR);
+    const { orderId } = changeLineStatus(itemId, change, scope, MAIN_API_ENDPOINT);
     return { order: loadKitchenOrder(orderId, scope) };
   });
 }

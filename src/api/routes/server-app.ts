@@ -9,7 +9,7 @@ import { clientAddress } from '../http/client-address.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { forwardToMainApi } from '../http/forwarding.ts';
 import { missingCountryAsCode } from '../http/plain-failures.ts';
-import { lockoutInWordsOnly, loginAuthRateLimit } from '../http/rate-limits.ts';
+import { lockoutMessageOnly, loginAuthRateLimit } from '../http/rate-limits.ts';
 import { type ApiRequest, bodyOf, userIdOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
 import { demanding, failing, type Route, router } from '../http/router.ts';
@@ -26,7 +26,7 @@ const FAILURES: FailurePolicy = {
   translate: missingCountryAsCode,
 };
 
-const SIGN_IN: FailurePolicy = { logAs: '[Server App] Login error:', translate: lockoutInWordsOnly };
+const SIGN_IN: FailurePolicy = { logAs: '[Server App] Login error:', translate: lockoutMessageOnly };
 
 const requireServerAppAuth = demanding(['server-app.use'], (req, res, next) =>
   switchedOn(req, res, () => {

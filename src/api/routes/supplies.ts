@@ -2,7 +2,7 @@ import { isList, isOneOf } from '../../rules/fields.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
 import { listStockCounts } from '../../shop/stock/count-history.ts';
 import { recordSupplyCounts } from '../../shop/stock/counts.ts';
-import { readPageSize, readQueryText } from '../../shop/stock/ledger-pages.ts';
+import { readQueryText, readWholePageSize } from '../../shop/stock/ledger-pages.ts';
 import { createSupply, getSupply, listSupplies, softDeleteSupply, updateSupply } from '../../shop/stock/supplies.ts';
 import {
   listSupplyMovements,
@@ -66,7 +66,7 @@ function postCounts(req: ApiRequest) {
 }
 
 function getCounts(req: ApiRequest) {
-  const limit = readPageSize(req.query.limit, DEFAULT_HISTORY_LENGTH, MAX_HISTORY_LENGTH);
+  const limit = readWholePageSize(req.query.limit, DEFAULT_HISTORY_LENGTH, MAX_HISTORY_LENGTH);
   return { counts: listStockCounts(limit, { includeProducts: hasPermission(userIdOf(req), 'purchasing.view') }) };
 }
 

@@ -20,8 +20,8 @@ const view = requirePermission('tax-packs.view-test');
 const configure = requirePermission('tax-configuration.manage');
 const manage = requirePermission('tax-packs.manage');
 
-/** Answers whatever is not a refusal with this status and the failure's own words. */
-function inItsOwnWords(status: number, fallback: string, logAs?: string): FailurePolicy {
+/** Answers every error that is not a refusal with this status and the error's own message. */
+function withErrorMessage(status: number, fallback: string, logAs?: string): FailurePolicy {
   return {
     translate(error) {
       if (error instanceof Refusal) return undefined;
@@ -34,17 +34,17 @@ function inItsOwnWords(status: number, fallback: string, logAs?: string): Failur
 const FAILURES = {
   list: { logAs: '[Tax Packs] List failed:', message: 'Could not load tax packs' },
   audit: { logAs: '[Tax Packs] Audit load failed:', message: 'Could not load tax audit history' },
-  catalog: inItsOwnWords(502, 'Could not check the tax pack catalog', '[Tax Packs] Catalog fetch failed:'),
-  updates: inItsOwnWords(502, 'Could not check for tax plugin updates', '[Tax Packs] Update check failed:'),
-  ensure: inItsOwnWords(502, 'Could not install the country tax plugin'),
+  catalog: withErrorMessage(502, 'Could not check the tax pack catalog', '[Tax Packs] Catalog fetch failed:'),
+  updates: withErrorMessage(502, 'Could not check for tax plugin updates', '[Tax Packs] Update check failed:'),
+  ensure: withErrorMessage(502, 'Could not install the country tax plugin'),
   manual: { message: (error) => errorMessage(error) || 'Could not save manual tax configuration' },
-  install: inItsOwnWords(502, 'Could not install tax pack version'),
-  trial: inItsOwnWords(400, 'Tax test calculation failed'),
+  install: withErrorMessage(502, 'Could not install tax pack version'),
+  trial: withErrorMessage(400, 'Tax test calculation failed'),
   create: { message: 'Could not create override' },
   update: { message: 'Could not update override' },
   reset: { logAs: '[Tax Packs] Override reset failed:', message: 'Could not reset override' },
   activate: { logAs: '[Tax Packs] Activation failed:', message: 'Could not activate pack version' },
-  reinstall: inItsOwnWords(502, 'Could not reinstall tax plugin version'),
+  reinstall: withErrorMessage(502, 'Could not reinstall tax plugin version'),
   rollback: { logAs: '[Tax Packs] Rollback failed:', message: 'Could not roll back tax pack' },
   detail: { logAs: '[Tax Packs] Detail load failed:', message: 'Could not load tax pack details' },
 } satisfies Record<string, FailurePolicy>;

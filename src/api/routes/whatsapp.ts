@@ -158,8 +158,8 @@ function senderOf(req: ApiRequest) {
   return { userId: userIdOf(req), signal: getHttpRequestSignal(req) };
 }
 
-function readPhone(value: unknown, words = 'Valid phone_e164 required'): string {
-  return parseStorePhone(value)?.e164 ?? refuse(400, words, { reason: 'invalid_phone' });
+function readPhone(value: unknown, message = 'Valid phone_e164 required'): string {
+  return parseStorePhone(value)?.e164 ?? refuse(400, message, { reason: 'invalid_phone' });
 }
 
 function readText(body: unknown): string {

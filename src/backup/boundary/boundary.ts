@@ -14,7 +14,7 @@ import { removeRestoreIntent, restoreIntentExists, writeRestoreIntent } from './
 import { RecoveryRetries } from './retries.ts';
 
 export interface BoundaryOptions {
-  /** Gives up an earlier boundary that can never settle. Only for a wipe, which drops the Drive link in any case. */
+  /** Discards an earlier boundary whose outcome cannot be known. Only for a wipe, which drops the Drive link anyway. */
   readonly discardUnresolvedBoundary?: boolean;
 }
 
@@ -32,10 +32,13 @@ const STILL_PREPARED = 'Prepared database replacement recovery remains pending';
  * Every replacement of the database passes here, with Google Drive connected or not. Opening stops all Drive work and
  * records the intent on disk. After a commit the Drive sign-in is dropped and the journal finalized; without one the
  * sign-in stays and the journal is aborted. The intent file is how the state outlives a crash.
+ * Exported for tests.
  */
 export class ReplacementBoundary {
   #state: BoundaryState = 'closed';
-  /** A caller is between its prepare and its complete or release. Nobody may take the boundary from it, not even a wipe. */
+  /**
+   * True from a caller's prepare until its complete or release. No other caller may take the boundary, even to wipe.
+   */
   #isHeld = false;
   readonly #retries = new RecoveryRetries();
 
@@ -51,7 +54,7 @@ export class ReplacementBoundary {
     return this.#state !== 'closed';
   }
 
-  /** Once this has resolved, `releaseDatabaseRestore` is due on every way out. */
+  /** Once this has resolved, the caller must call `releaseDatabaseRestore` on every path, including errors. */
   async prepareForDatabaseRestore({ discardUnresolvedBoundary = false }: BoundaryOptions = {}): Promise<void> {
     if (this.#isHeld) throw conflict();
     if (this.#state !== 'closed' && !discardUnresolvedBoundary) throw conflict();
@@ -65,13 +68,13 @@ export class ReplacementBoundary {
     }
   }
 
-  /** Opens the boundary for a restore from Drive, which is itself the work that is running. */
+  /** Opens the boundary for a restore from Drive. That restore is the running Drive job, so no work is stopped. */
   async beginDatabaseRestoreInvalidation(jobId: string): Promise<void> {
     if (this.restoreInvalidationActive()) throw conflict();
     await this.#open(jobId);
   }
 
-  /** Closes the boundary after a commit. Never throws: the replacement stands. */
+  /** Closes the boundary after a commit. Never throws, because the replacement has already succeeded. */
   completeDatabaseRestore(): { committed: true; cleanupPending: boolean } {
     this.#isHeld = false;
     let deferred = '[Google Drive] Post-restore cleanup deferred:';
@@ -110,7 +113,7 @@ export class ReplacementBoundary {
     }
   }
 
-  /** Closes the boundary by what the disk shows. When that fails it throws, and the retries take over. */
+  /** Closes the boundary according to the journal and intent on disk. On failure it schedules a retry and throws. */
   clearDatabaseRestoreInvalidation(): void {
     try {
       const journal = getDatabaseReplacementJournal();
@@ -150,7 +153,7 @@ export class ReplacementBoundary {
     if (journal) finalizeDatabaseReplacementJournal(journal);
   }
 
-  /** Removes the intent and lets Drive work again, without asking whether it may: a new sign-in ends with this. */
+  /** Removes the intent and lets Drive work again, without any checks. A new sign-in calls this last. */
   closeBoundary(): void {
     this.#close();
     this.drive().armScheduling();
@@ -160,7 +163,7 @@ export class ReplacementBoundary {
     this.#retries.cancel();
   }
 
-  /** A job has the queue to itself and no request outlives its operation, so with one there is no work to stop. */
+  /** With a `jobId`, that job is the only Drive work that is running, so there is nothing to stop. */
   async #open(jobId?: string): Promise<void> {
     this.#state = 'open';
     try {
@@ -197,7 +200,7 @@ export class ReplacementBoundary {
     }
   }
 
-  /** Drops all that bound this installation to a Google account. The intent goes last, so that a crash repeats the rest. */
+  /** Removes this installation's link to a Google account. The intent is removed last, so a crash repeats the steps. */
   #invalidateAfterDatabaseRestore(journal: ReplacementJournalHandle | null, options: BoundaryOptions = {}): void {
     if (journal?.phase === 'prepared') {
       this.#markUnsettled();

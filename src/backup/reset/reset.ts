@@ -27,7 +27,7 @@ export interface ResetResult {
 /** Both count as "yes" when they have no row, so losing them would undo the owner's "no". */
 const CARRIED_OVER = [LOCAL_BACKUP_SETTING_KEY, 'support_remote_access'];
 
-const ROLLBACK_WORDING = {
+const ROLLBACK_MESSAGES = {
   notDurable: 'Could not durably recover reset database',
   bothFailed: (failure: string, rollbackFailure: string) =>
     `Database reset failed: ${failure}; database recovery also failed: ${rollbackFailure}`,
@@ -38,7 +38,7 @@ export function resetDatabaseWithBackup(signal?: AbortSignal): Promise<ResetResu
   return withDatabaseMaintenanceLock((lockSignal) => resetDatabaseWithBackupUnlocked(lockSignal), signal);
 }
 
-/** `furnish` puts into the fresh database what is to survive; when it throws, the old database comes back. */
+/** `furnish` writes the data to keep into the new database. If it throws, the old database is put back. */
 export async function resetDatabaseWithBackupUnlocked(
   signal: AbortSignal,
   furnish?: (fresh: Database) => void,
@@ -66,13 +66,13 @@ export async function resetDatabaseWithBackupUnlocked(
     commitDatabaseReplacementJournal(journal, baseline, 'Could not durably commit reset database');
     return { backupPath, committed: true, cleanupPending: false };
   } catch (error) {
-    if (journal.phase !== 'committed') throw rollBack(journal, error, ROLLBACK_WORDING);
+    if (journal.phase !== 'committed') throw rollBack(journal, error, ROLLBACK_MESSAGES);
     log.warn('[DB] Reset committed; cleanup remains pending:', error);
     return { backupPath, committed: true, cleanupPending: true };
   }
 }
 
-/** Lets the event loop turn once, so that a shutdown can make itself heard between two steps. */
+/** Yields to the event loop once, so that a shutdown request is noticed between two steps. */
 async function giveWay(signal: AbortSignal): Promise<void> {
   await setImmediate();
   throwIfDatabaseMaintenanceAborted(signal);

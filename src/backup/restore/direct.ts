@@ -18,7 +18,7 @@ import { type LiveState, mergeLiveState } from '../live-state/live-state.ts';
 import { notRestored, type RestoreAttempt, type RestoreResult, restored } from './result.ts';
 import { repairStagedBackupSchema, validateDirectBackup } from './validation.ts';
 
-const ROLLBACK_WORDING = {
+const ROLLBACK_MESSAGES = {
   filesRemain: 'Could not remove database files during recovery',
   notDurable: 'Could not durably recover direct-restore database',
   bothFailed: (failure: string, rollbackFailure: string) =>
@@ -49,7 +49,7 @@ export function directRestore(
     throwIfDatabaseMaintenanceAborted(signal);
     commitDatabaseReplacementJournal(journal, baseline, 'Could not durably commit restored database');
   } catch (error) {
-    if (journal.phase !== 'committed') throw rollBack(journal, error, ROLLBACK_WORDING);
+    if (journal.phase !== 'committed') throw rollBack(journal, error, ROLLBACK_MESSAGES);
     log.warn('[DB] Direct restore committed; cleanup remains pending:', error);
     cleanupPending = true;
   }

@@ -137,23 +137,23 @@ export function requireDatabaseFilesRemoved(dbPath: string, message = 'Could not
   if (remaining.length > 0) throw new Error(`${message}: ${remaining.join(', ')}`);
 }
 
-/** The words in which a caller reports the two ways that putting a snapshot back can fail. */
-export interface InstallWording {
+/** The caller's error messages for the two ways in which putting a snapshot back can fail. */
+export interface InstallMessages {
   readonly filesRemain?: string;
   readonly notDurable: string;
 }
 
 /**
- * Makes the snapshot the database again: by a hard link, which needs no free space, or where there are none by a copy.
- * The connection must be closed, and stay so until the journal has been removed: a write would change the snapshot too.
+ * Makes the snapshot the database again, by a hard link (which needs no free space) or else by a copy. The connection
+ * must stay closed until the journal has been removed: a write would change the snapshot too.
  */
-export function installSnapshot(snapshot: string, dbPath: string, { filesRemain, notDurable }: InstallWording): void {
+export function installSnapshot(snapshot: string, dbPath: string, { filesRemain, notDurable }: InstallMessages): void {
   requireDatabaseFilesRemoved(dbPath, filesRemain);
   if (!linkIfUnshared(snapshot, dbPath)) copyDurably(snapshot, dbPath);
   requireFolderSynced(dirname(dbPath), notDurable);
 }
 
-/** A snapshot that has a second name is a safety copy too, and the live database must not share its bytes. */
+/** A snapshot with a second hard link is also a safety copy, so the live database must not be linked to it. */
 function linkIfUnshared(snapshot: string, dbPath: string): boolean {
   try {
     if (statSync(snapshot).nlink > 1) return false;
@@ -164,7 +164,7 @@ function linkIfUnshared(snapshot: string, dbPath: string): boolean {
   }
 }
 
-/** Whether a path leads to the given file, under whatever spelling and through whatever links. */
+/** Whether a path leads to the given file, however it is written and also through links. */
 export function isLiveDatabaseTarget(candidate: string, dbPath: string): boolean {
   if (isSamePath(resolve(candidate), resolve(dbPath)) || isSameFile(candidate, dbPath)) return true;
   try {

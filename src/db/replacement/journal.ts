@@ -6,7 +6,13 @@ import { initDatabase, type OpenOptions } from '../open.ts';
 import { getBackupDir, getDbPath } from '../paths.ts';
 import { removeReplacementArtifactsDurably, restoreReplacementCleanupEvidence } from './cleanup.ts';
 import { isUsableSnapshot } from './file-health.ts';
-import { copyAsSnapshot, type InstallWording, installSnapshot, pathEntryExists, requireFolderSynced } from './files.ts';
+import {
+  copyAsSnapshot,
+  type InstallMessages,
+  installSnapshot,
+  pathEntryExists,
+  requireFolderSynced,
+} from './files.ts';
 import {
   type DatabaseReplacementJournal,
   listJournals,
@@ -74,7 +80,10 @@ function removePreparedJournal(journalPath: string): void {
   }
 }
 
-/** Makes the new database durable and then authoritative. After a failure the handle's phase tells which one is. */
+/**
+ * Flushes the new database to disk, then marks the journal "committed". After a failure, `handle.phase` tells which
+ * database is the valid one.
+ */
 export function commitDatabaseReplacementJournal(
   handle: ReplacementJournalHandle,
   baselineViolations?: Iterable<string>,
@@ -131,14 +140,14 @@ export function reopenDatabase(options?: OpenOptions): void {
 }
 
 /** Makes a prepared journal's snapshot the live database again. When any step fails, the connection stays closed. */
-export function putSnapshotBack(handle: ReplacementJournalHandle, wording: InstallWording): void {
+export function putSnapshotBack(handle: ReplacementJournalHandle, messages: InstallMessages): void {
   closeDatabase();
-  installSnapshot(handle.recoveryPath, handle.dbPath, wording);
+  installSnapshot(handle.recoveryPath, handle.dbPath, messages);
   removePreparedJournal(handle.journalPath);
   reopenDatabase();
 }
 
-/** `putSnapshotBack`, after checking the journal and the snapshot on disk. A committed replacement stands. */
+/** `putSnapshotBack`, after checking the journal and the snapshot on disk. A committed replacement is not undone. */
 export function recoverDatabaseReplacementJournal(handle: ReplacementJournalHandle): void {
   const { journalPath, recoveryPath, dbPath } = handle;
   const journal = readReplacementJournal(journalPath);
@@ -147,7 +156,7 @@ export function recoverDatabaseReplacementJournal(handle: ReplacementJournalHand
   if (journal?.recoveryPath !== recoveryPath || journal.dbPath !== dbPath) {
     throw new Error('Database replacement journal could not be validated');
   }
-  // A snapshot that is missing is reported in the file system's own words.
+  // Throws the file system's own error when the snapshot is missing.
   lstatSync(recoveryPath);
   if (!isUsableSnapshot(recoveryPath)) throw new Error('Database replacement recovery snapshot could not be validated');
   putSnapshotBack(handle, {

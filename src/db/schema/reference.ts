@@ -22,11 +22,11 @@ interface SchemaDeviation {
   key: string;
 }
 
-/** By registry identity. A build runs every migration, so each version is built once. */
+/** A cache, keyed by registry identity. Building a reference runs every migration, so each version is built once. */
 const recoveryReferences = new Map<string, ReferenceSchema>();
 let recoveryBuilds = 0;
 
-/** A new database in memory, made by the migrations themselves. The caller closes it. */
+/** A new database in memory, made by the migrations themselves. The caller closes it. Exported for tests. */
 export function buildIdealSchemaDb(version = LATEST_SCHEMA_VERSION): Database.Database {
   const db = new Database(':memory:');
   try {
@@ -73,7 +73,7 @@ function describeReference(db: Database.Database): ReferenceSchema {
   return { tables, definitions, upgradedDefinitions: getSchemaDefinitions(db) };
 }
 
-/** The first object among these definitions that the migrations cannot have made, or that they make and it lacks. */
+/** The first object that is missing from `found`, or that the migrations cannot have made in that form. */
 export function findSchemaDeviation(
   found: ReadonlyMap<string, string>,
   { definitions, upgradedDefinitions }: ReferenceSchema,
@@ -87,10 +87,12 @@ export function findSchemaDeviation(
   return { kind: definitions.has(key) ? 'missing_or_different' : 'unapproved', key };
 }
 
+/** Exported for tests. */
 export function getRecoverySchemaBuildCount(): number {
   return recoveryBuilds;
 }
 
+/** Exported for tests. */
 export function clearRecoverySchemaReference(): void {
   recoveryReferences.clear();
 }

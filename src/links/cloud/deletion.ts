@@ -188,16 +188,16 @@ function leaveCloud(changes: SettingChanges): void {
 }
 
 /** The id and token of an open request stay, so that a later check can still learn the answer. */
-function recordFailure(outcome: 'unknown' | 'rejected', words: string): void {
+function recordFailure(outcome: 'unknown' | 'rejected', message: string): void {
   record({
     cloud_deletion_status: 'failed',
     cloud_deletion_outcome: outcome,
     cloud_connected: false,
-    cloud_last_error: words,
+    cloud_last_error: message,
   });
 }
 
-/** Never put off for maintenance, which waits for the admission under which every step here runs. */
+/** Writes at once. Every caller is an admitted request, so waiting for maintenance here would deadlock. */
 function record(changes: SettingChanges): void {
   writeCloudSettings(changes);
   link.settings = loadSettings(false);

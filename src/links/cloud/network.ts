@@ -43,7 +43,7 @@ async function exchange(url: URL, init: RequestInit): Promise<Response> {
   return new Response(body, { status: response.status, headers: response.headers });
 }
 
-/** The failure that a name lookup would end in. */
+/** The error that `fetch` throws for a host name that does not exist. */
 export function unreachableServer(url: string | URL): TypeError {
   const cause = new CodedError('ENOTFOUND', `${new URL(url).hostname} does not exist`);
   return new TypeError('fetch failed', { cause });
@@ -63,13 +63,13 @@ export async function readAnswer(response: Response, signal?: AbortSignal): Prom
   return answer;
 }
 
-/** The service's own words for a refusal, or else what failed and with which status. */
-export function refusalText(words: unknown, what: string, { status }: Response): string {
-  return toText(words || `${what} (${status})`);
+/** The service's own error message, or else what failed and with which status. */
+export function refusalText(message: unknown, what: string, { status }: Response): string {
+  return toText(message || `${what} (${status})`);
 }
 
-export function assertAccepted(response: Response, what: string, words?: unknown): void {
-  if (!response.ok) throw new Error(refusalText(words, what, response));
+export function assertAccepted(response: Response, what: string, message?: unknown): void {
+  if (!response.ok) throw new Error(refusalText(message, what, response));
 }
 
 export function throwIfRequestAborted(signal?: AbortSignal): void {

@@ -19,7 +19,7 @@ const eventRows = new OutboxTable<CloudSyncOutboxRow>('cloud_sync_outbox', 'id')
 
 export const eventOutbox = new Outbox({ table: eventRows, batchSize: 50, push: pushEvents });
 
-/** Runs after every order write, so the flags are tested before anything dearer. Never throws. */
+/** Runs after every order write, so the flags are tested before any slower work. Never throws. */
 export function recordOrderChanged(orderId: number, eventType = 'order.updated'): void {
   try {
     if (!isFlagOn('cloud_orders_enabled') || !isFlagOn('cloud_sync_enabled')) return;
@@ -30,7 +30,10 @@ export function recordOrderChanged(orderId: number, eventType = 'order.updated')
   }
 }
 
-/** Tells the online-ordering counterpart where one of its orders stands. */
+/**
+ * Queues the status of an online order for the online-ordering service.
+ * Exported for tests; the register does not call it.
+ */
 export function sendOrderStatus(quellanOrderId: string, status: string, note?: string): void {
   enqueueEvent('order.status', 'order', quellanOrderId, { quellan_order_id: quellanOrderId, status, note });
 }

@@ -46,6 +46,6 @@ async function resetCall(method: 'GET' | 'POST', path: string, signal?: AbortSig
   const response = await signedFetch(`/api/pos/password-reset/${path}`, { method, body, signal, serverUrlOverride });
   const answer = await readAnswer(response, signal);
   if (response.ok) return answer;
-  const words = refusalText(answer.error || answer.status, 'Password reset request failed', response);
-  throw new CloudRequestError(words, response.status);
+  const message = refusalText(answer.error || answer.status, 'Password reset request failed', response);
+  throw new CloudRequestError(message, response.status);
 }

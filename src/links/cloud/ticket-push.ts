@@ -13,6 +13,7 @@ import { isHalted } from './state.ts';
 
 export const ticketOutbox = new Outbox({ table: ticketRows, batchSize: 10, push: pushTickets });
 
+/** Exported for tests; the register does not call it. */
 export async function queueSupportTicket(ticket: SupportTicket, signal?: AbortSignal) {
   const queue = () => {
     throwIfRequestAborted(signal);

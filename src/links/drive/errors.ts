@@ -3,7 +3,7 @@ import { CodedError, errorCode, errorMessage } from '../../rules/errors.ts';
 import { fieldsOf, isOneOf, isSafeInteger } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
 
-/** All that a client ever learns of a failure, each with its HTTP status. */
+/** The only error codes that a client sees, each with its HTTP status. */
 const SAFE_ERROR_MESSAGES = {
   configuration_unavailable: 409,
   secure_storage_unavailable: 409,
@@ -40,13 +40,13 @@ const PASSING_STATUSES = [408, 500, 502, 503, 504];
 const MAX_REASON_CHARS = 300;
 
 export class DriveError extends Error {
-  /** What lies behind the code, for the log alone. */
+  /** The underlying causes, for the log only. */
   readonly reasons: readonly string[];
 
   constructor(
     readonly code: DriveErrorCode,
     readonly retryable = false,
-    /** The underlying error, or a few words. */
+    /** The underlying error, or a short message. */
     cause?: unknown,
   ) {
     super(code);
@@ -86,8 +86,8 @@ function reasonsOf(cause: unknown): readonly string[] {
   if (!cause) return [];
   if (cause instanceof DriveError) return cause.reasons;
   const status = providerStatus(cause);
-  const words = errorMessage(cause).replace(/\s+/g, ' ').slice(0, MAX_REASON_CHARS) || errorCode(cause);
-  const reason = [status && `HTTP ${status}`, words].filter(Boolean).join(' ');
+  const message = errorMessage(cause).replace(/\s+/g, ' ').slice(0, MAX_REASON_CHARS) || errorCode(cause);
+  const reason = [status && `HTTP ${status}`, message].filter(Boolean).join(' ');
   return [reason, ...reasonsOf(fieldsOf(cause).cause)];
 }
 

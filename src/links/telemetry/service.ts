@@ -39,7 +39,7 @@ export const telemetry = {
     hourlyTimer = undefined;
   },
 
-  /** Settles when what is in flight has. */
+  /** Resolves when the requests in progress have ended. */
   stop(): Promise<unknown> {
     if (!stopped) {
       reset();
@@ -49,6 +49,7 @@ export const telemetry = {
   },
 };
 
+/** Exported for tests. */
 export function isTelemetryDailyTimerActive(): boolean {
   return hourlyTimer !== undefined;
 }

@@ -120,7 +120,7 @@ export interface TotalsBlock extends Block<'totals'> {
   readonly refund: RefundSummary | null;
 }
 
-export interface PaymentLine extends LabelledAmount {
+export interface PrintedPayment extends LabelledAmount {
   readonly method: string;
   readonly tendered?: LabelledAmount;
   readonly change?: LabelledAmount;
@@ -128,7 +128,7 @@ export interface PaymentLine extends LabelledAmount {
 
 export interface PaymentsBlock extends Block<'payments'> {
   readonly heading: SemanticLabel;
-  readonly lines: readonly PaymentLine[];
+  readonly lines: readonly PrintedPayment[];
 }
 
 export interface MessageBlock extends Block<'message'> {

@@ -6,9 +6,9 @@ import type {
   DocumentMetaBlock,
   ItemTableBlock,
   MessageBlock,
-  PaymentLine,
   PaymentsBlock,
   PrintDocument,
+  PrintedPayment,
   TaxBreakdownBlock,
   TotalsBlock,
 } from './bill-document.ts';
@@ -17,7 +17,7 @@ import { buildRefundSummary } from './refunds.ts';
 import type { LabelContext } from './values.ts';
 import { documentHead, figure, literalLabel, type Wording, wordingOf } from './wording.ts';
 
-/** Decides what a bill's paper says. Amounts are copied, never computed, the refund summary's two sums apart. */
+/** Decides what is printed on a bill. Amounts are copied, never computed, except for the refund summary's two sums. */
 export function buildBillDocument(data: PrintData, context: LabelContext): PrintDocument {
   const { order, bill, business } = data;
   const words = wordingOf(context);
@@ -157,11 +157,11 @@ function payments(bill: PrintBill, words: Wording): PaymentsBlock {
     kind: 'payments',
     direction: words.direction,
     heading: words.label('receipt.payments'),
-    lines: bill.payments.filter(({ method }) => method !== '').map((payment) => paymentLine(payment, words)),
+    lines: bill.payments.filter(({ method }) => method !== '').map((payment) => printedPayment(payment, words)),
   };
 }
 
-function paymentLine(payment: PrintPayment, words: Wording): PaymentLine {
+function printedPayment(payment: PrintPayment, words: Wording): PrintedPayment {
   const line = { method: payment.method, label: words.methodLabel(payment.method), amount: payment.amount };
   const tender = projectCashTender(payment);
   if (!tender) return line;

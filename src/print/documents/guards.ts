@@ -195,6 +195,7 @@ export function isKotDocument(value: unknown): value is KotDocument {
   return kotShape(value);
 }
 
+/** Exported for tests; the register does not call it. */
 export function isDeliverySlipDocument(value: unknown): value is DeliverySlipDocument {
   return slipShape(value);
 }

@@ -1,5 +1,5 @@
 import type { PrintPayment } from './bill-data.ts';
-import type { PaymentLine } from './bill-document.ts';
+import type { PrintedPayment } from './bill-document.ts';
 import type { LabelledAmount } from './values.ts';
 
 /** Reads a stored amount that may be missing, blank or written as text. */
@@ -8,7 +8,7 @@ export function optionalPaymentAmount(value: unknown): number | undefined {
   return readable && Number.isFinite(Number(value)) ? Number(value) : undefined;
 }
 
-/** What the guest handed over and got back; null when the paper has nothing to add to the amount paid. */
+/** What the guest handed over and got back; null unless the payment is in cash and more than the exact amount. */
 export function projectCashTender(payment: PrintPayment): { tendered: number; change: number } | null {
   if (payment.method.toLowerCase() !== 'cash') return null;
   const tendered = optionalPaymentAmount(payment.tendered) ?? payment.amount;
@@ -17,6 +17,6 @@ export function projectCashTender(payment: PrintPayment): { tendered: number; ch
 }
 
 /** The rows that one payment prints: the amount applied, then cash received and change returned. */
-export function paymentDisplayRows({ label, amount, tendered, change }: PaymentLine): LabelledAmount[] {
+export function paymentDisplayRows({ label, amount, tendered, change }: PrintedPayment): LabelledAmount[] {
   return [{ label, amount }, tendered, change].filter((row) => row !== undefined);
 }

@@ -10,4 +10,5 @@ export function isPrintConceptId(id: string): id is PrintConceptId {
   return Object.hasOwn(en, id);
 }
 
+/** Exported for tests. */
 export const PRINT_CONCEPT_IDS: readonly PrintConceptId[] = Object.keys(en).filter(isPrintConceptId);

@@ -1,4 +1,4 @@
-/** Amounts as thermal paper shows them: Latin digits, and nothing beyond ASCII that the locale does not insist on. */
+/** Amounts as thermal paper shows them: Latin digits, and only ASCII unless the locale requires another character. */
 import { getCurrencyFractionDigits } from '../../rules/regional/currencies.ts';
 import { numberFormatter } from '../../rules/regional/formatters.ts';
 import { figure } from '../documents/wording.ts';
@@ -45,20 +45,23 @@ export function formatCurrency(
   const isWhole = Math.round(value * 10 ** digits) % 10 ** digits === 0;
   const options = { minimumFractionDigits: trimDecimals && isWhole ? 0 : digits, maximumFractionDigits: digits };
   const number = plainBlanks(numberFormatter(getSafeLatnLocale(locale), options).format(value));
-  // Swiss grouping, the Nordic minus and the direction mark before an Arabic one would make the row unprintable.
+  // The Swiss group separator, the Nordic minus and the mark before an Arabic minus would make the row unprintable.
   return prefix + number.replaceAll('\u2019', "'").replaceAll('\u2212', '-').replaceAll('\u200E', '');
 }
 
 /**
  * Whether every row keeps the symbol as it is written. A printer that shapes Arabic gets Arabic rows as text, not as
- * images, and there the encoder may spell the symbol in ASCII: "E£" then takes the three cells of "EGP".
+ * images, and there the encoder may replace the symbol with ASCII: "E£" then takes the three cells of "EGP".
  */
 function printsAsWritten(symbol: string, capabilities: ThermalCapabilities | undefined): boolean {
   if (!capabilities?.shaping.arabic) return true;
   return [symbol, ARABIC_LETTER + symbol].every((row) => normalizeText(row, capabilities) === row);
 }
 
-/** What prints before every amount: the symbol when the printer has it, else ASCII, in three cells either way. */
+/**
+ * What prints before every amount: the symbol when the printer has it, else ASCII, in three cells either way.
+ * Exported for tests.
+ */
 export function resolveCurrencyPrefix(
   configuredSymbol: string,
   useUnicode: boolean,

@@ -25,7 +25,7 @@ const MONEY_COLUMN_CAPS = [
   ['taxRate', 4],
 ] as const;
 
-/** Who gives up cells, and down to what, when even the floors do not fit. The amount gives last. */
+/** Which columns shrink, in order, and to what width, when even their minimum widths do not fit. The amount is last. */
 const SHRINK_RULES: readonly [gives: (column: Fields) => boolean, minimum: number][] = [
   [isPluginItemColumn, 4],
   [({ key }) => key === 'quantity', 2],
@@ -115,6 +115,7 @@ function resized({ declared, declaredWidth, width }: ReflowColumn): Fields {
   };
 }
 
+/** Exported for tests. */
 export function reflowPluginLineItems(lineItems: Fields, target: number): Fields {
   const columns = recordsOf(lineItems.columns).flatMap((declared): ReflowColumn[] => {
     const declaredWidth = cellCount(declared.width);

@@ -30,7 +30,7 @@ export interface RasterBand {
   pixels: Uint8Array;
 }
 
-/** The image that stands for some token lines. It is encoded whole or not at all. */
+/** The image that replaces some token lines. It is encoded whole or not at all. */
 export interface RasterSemanticUnit {
   unitId: string;
   financial: boolean;
@@ -58,7 +58,7 @@ export function rasterCapabilityEnabled(capabilities: RasterPrinter | undefined,
   );
 }
 
-/** Whether the screens may send raster to a USB printer attached to the browser. */
+/** Whether the screens may send raster to a USB printer attached to the browser. Exported for the screens. */
 export function rasterWebUsbPathEnabled(
   capabilities: RasterPrinter | undefined,
   rendererAvailable: boolean,
@@ -127,6 +127,7 @@ export function encodeRasterFeedAndCut(cutMode?: CutMode, feedLines = 5): Uint8A
   return concatBytes([feed(feedLines), cut(cutMode)]);
 }
 
+/** Exported for tests; the register does not call it. */
 export function encodeWholeReceiptRaster(
   unit: RasterSemanticUnit,
   capabilities: RasterPrinter,
@@ -135,6 +136,7 @@ export function encodeWholeReceiptRaster(
   return concatBytes([encodeRasterUnits([unit], capabilities, 'whole-receipt'), encodeRasterFeedAndCut(cutMode)]);
 }
 
+/** Exported for tests; the register does not call it. */
 export function encodeMixedPrintParts(
   parts: readonly PrintPart[],
   capabilities: RasterPrinter,

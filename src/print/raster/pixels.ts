@@ -30,7 +30,10 @@ export function centerPixels(source: Uint8Array, width: number, height: number, 
   return placed;
 }
 
-/** Floyd–Steinberg, from grey values (0 is black, 255 white) to dots (1 is black). */
+/**
+ * Floyd–Steinberg, from grey values (0 is black, 255 white) to dots (1 is black).
+ * Exported for tests; the register does not call it.
+ */
 export function ditherGrayscalePixels(grayscale: ArrayLike<number>, width: number, height: number): Uint8Array {
   const working = Float32Array.from(grayscale);
   const dots = new Uint8Array(width * height);

@@ -31,7 +31,7 @@ export function containsRtlScript(text: string): boolean {
   return RTL_SCRIPT.test(text);
 }
 
-/** Whether a value is surely left-to-right material, which must not be reordered inside a right-to-left document. */
+/** Whether a value is certainly left-to-right text, which must not be reordered inside a right-to-left document. */
 function isLtrIsland(value: unknown): boolean {
   if (typeof value !== 'string') return false;
   const text = value.trim();
@@ -44,7 +44,7 @@ export function resolveValueDirection(text: string, base: TextDirection): TextDi
   return isLtrIsland(text) ? 'ltr' : base;
 }
 
-/** Marks a text to be drawn left to right, whatever stands around it. The marks are for a painter, not for a printer. */
+/** Marks a text to be drawn left to right, whatever surrounds it. The marks are for a painter, not for a printer. */
 function isolateLtr(text: string): string {
   return `\u2066${text}\u2069`;
 }
@@ -63,7 +63,10 @@ function withLtrValueIsolated(line: string): string {
   return isLtrIsland(value) ? label + isolateLtr(value.replaceAll(' ', '\u00A0')) : line;
 }
 
-/** A left-to-right label stays left of a right-to-left value: "Date: " would otherwise take the day of an Arabic date. */
+/**
+ * Keeps a left-to-right label left of a right-to-left value. Otherwise the day of an Arabic date would be drawn next to
+ * "Date: ", apart from the rest of the date.
+ */
 function withLtrLabelFirst(line: string): string {
   const [, indent, label = '', value = ''] = LABEL_AND_VALUE.exec(line) ?? [];
   return containsRtlScript(value) && !containsRtlScript(label) ? indent + isolateLtr(`${label}\u200F${value}`) : line;
@@ -75,6 +78,7 @@ export function withDirectionMarks(text: string): string {
   return withLtrLabelFirst(withLtrValueIsolated(text)).replace(SIGN_AFTER_LETTER, '$&\u200E');
 }
 
+/** Exported for the screens. */
 export function resolveScopeDirection(scope: string, base: TextDirection, value = ''): TextDirection {
   return scope === 'value' ? resolveValueDirection(value, base) : base;
 }

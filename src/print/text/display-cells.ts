@@ -38,7 +38,7 @@ const FULL_WIDTH_RANGES: CodePointRanges = [
 ];
 
 const MARK = /\p{M}/u;
-/** Nearly every printed line is of this kind, one cell a character, and need not meet the slow segmenter. */
+/** Nearly every printed line is plain ASCII, with one cell per character, and does not need the slow segmenter. */
 const PRINTABLE_ASCII = /^[ -~]*$/;
 
 function inRanges(character: string, ranges: CodePointRanges): boolean {
@@ -82,6 +82,7 @@ export function truncateToDisplayCells(text: string, columns: number): string {
   return leadingClusters(graphemeSegments(text), columns).join('');
 }
 
+/** Exported for the screens. */
 export function truncateToDisplayCellsFromEnd(text: string, columns: number): string {
   return leadingClusters(graphemeSegments(text).reverse(), columns).reverse().join('');
 }

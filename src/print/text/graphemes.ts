@@ -42,7 +42,10 @@ function continuesCluster(cluster: string, character: string): boolean {
   return EMOJI_MODIFIER.test(character) && ENDS_IN_PICTOGRAPH.test(cluster);
 }
 
-/** For the screens' older browsers, which have no segmenter. A virama takes the next code point into its cluster. */
+/**
+ * For the screens' older browsers, which have no segmenter. A virama takes the next code point into its cluster.
+ * Exported for tests.
+ */
 export function fallbackGraphemeSegments(text: string): string[] {
   const clusters: string[] = [];
   let cluster = '';

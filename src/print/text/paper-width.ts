@@ -16,7 +16,7 @@ function columnsForReceiptPaperSize(millimetres: number): number {
   return millimetres === 58 ? 32 : 42;
 }
 
-/** For the screens' own print path, which knows no printer profile. */
+/** Exported for the screens, whose own print path knows no printer profile. */
 export function columnsForConfiguredPrinter(paperWidth: unknown, millimetres: number): number {
   return columnsForPaperWidth(paperWidth) ?? columnsForReceiptPaperSize(millimetres);
 }

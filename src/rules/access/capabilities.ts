@@ -14,7 +14,10 @@ function capability(id: string, area: PermissionArea, allowedRoles: readonly Rol
   return { id, area, labelKey: id, allowedRoles };
 }
 
-/** The read-only matrix that the screens draw of what each role may do. It decides nothing, and no override enters it. */
+/**
+ * The read-only table of what each role may do. It is for display only and ignores overrides.
+ * Exported for the screens.
+ */
 export const PERMISSION_CAPABILITIES: readonly Capability[] = [
   capability('pos', 'orders', ownerManagerCashier),
   capability('dashboard', 'reports', owner),
@@ -66,6 +69,7 @@ export const PERMISSION_CAPABILITIES: readonly Capability[] = [
   capability('support', 'support', allStaff),
 ];
 
+/** Exported for the screens. */
 export function capabilityAllows({ allowedRoles }: Capability, role: unknown): boolean {
   return hasRole(role, allowedRoles);
 }

@@ -146,6 +146,7 @@ const PERMISSION_BY_ID = new Map<string, PermissionDefinition>(
   PERMISSION_DEFINITIONS.map((definition) => [definition.id, definition]),
 );
 
+/** Exported for tests. */
 export const PROTECTED_PERMISSION_IDS = PERMISSION_DEFINITIONS.filter(({ configurable }) => !configurable).map(
   ({ id }) => id,
 );
@@ -162,6 +163,7 @@ export function permissionDefaultAllows(permissionId: string, role: unknown): bo
   return hasRole(role, PERMISSION_BY_ID.get(permissionId)?.defaultRoles ?? []);
 }
 
+/** Exported for tests; the register does not call it. */
 export function defaultPermissionIdsForRole(role: unknown): PermissionId[] {
   return PERMISSION_IDS.filter((id) => permissionDefaultAllows(id, role));
 }

@@ -13,6 +13,7 @@ export type Role = (typeof ROLE_DEFINITIONS)[number]['id'];
 
 export const ROLE_KEYS: readonly Role[] = ROLE_DEFINITIONS.map(({ id }) => id);
 
+/** Exported for the screens. */
 export const ROLE_LABEL_KEYS = Object.fromEntries(ROLE_DEFINITIONS.map(({ id, labelKey }) => [id, labelKey]));
 
 /** The role of the account that first-run setup creates and that owner recovery restores. */

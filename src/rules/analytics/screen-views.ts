@@ -1,8 +1,12 @@
 import { MINUTE_MS } from '../durations.ts';
 
+/** Exported for the screens. */
 export const SCREEN_VIEW_WINDOW_MS = 30 * MINUTE_MS;
 
-/** A till switches screens all day. Each screen is reported once a window, with the count of the views in between. */
+/**
+ * A till switches screens all day. Each screen is reported once per time window, with the views counted in between.
+ * Exported for the screens.
+ */
 export function createScreenViewThrottle(windowMs = SCREEN_VIEW_WINDOW_MS) {
   const views = new Map<string, { sentAt: number; folded: number }>();
   let lastScreen: string | undefined;
@@ -20,7 +24,7 @@ export function createScreenViewThrottle(windowMs = SCREEN_VIEW_WINDOW_MS) {
   };
 }
 
-/** Each tab of the settings counts as a screen of its own. */
+/** Each tab of the settings counts as a screen of its own. Exported for the screens. */
 export function screenKey(pathname: string, tab?: string | null): string {
   const path = pathname.endsWith('/') ? pathname : `${pathname}/`;
   return tab && /^[a-z][a-z0-9-]{0,40}$/.test(tab) && path.startsWith('/settings/') ? `${path}?tab=${tab}` : path;

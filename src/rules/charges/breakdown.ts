@@ -37,7 +37,7 @@ function isAppliedCharge(entry: unknown): entry is AppliedCharge {
   );
 }
 
-/** The sound entries of a stored breakdown (JSON text or a list), each exactly as it was stored. Never fails. */
+/** The valid entries of a stored breakdown (JSON text or a list), each exactly as it was stored. Never fails. */
 export function parseAppliedCharges(stored: unknown): AppliedCharge[] {
   const entries = typeof stored === 'string' ? parseJson(stored) : stored;
   return isList(entries) ? entries.filter(isAppliedCharge) : [];
@@ -63,7 +63,7 @@ export function toStandardChargeColumns(
   };
 }
 
-/** What the guest pays for all the charges together, in major units. */
+/** What the guest pays for all the charges together, in major units. Exported for the screens. */
 export function totalAppliedCharges(charges: readonly AppliedCharge[], currencyDecimals?: number): number {
   const factor = chargeFactor(currencyDecimals);
   const payable = charges.filter(({ waived }) => !waived);

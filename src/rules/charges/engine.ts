@@ -44,7 +44,10 @@ function applies(definition: ChargeDefinition, orderType: string, optedInIds: re
   return isInForce(definition, orderType) && (definition.is_default_active || optedInIds.includes(definition.id));
 }
 
-/** Prices the charges that fit an order, in list order. The till runs the same calculation for its cart. */
+/**
+ * Prices the charges that fit an order, in list order. The till runs the same calculation for its cart.
+ * Exported for the screens.
+ */
 export function calculateAppliedCharges(order: ChargedOrder & { currencyDecimals?: number }): AppliedCharge[] {
   const { definitions, orderType, waivedIds = [], optedInIds = [] } = order;
   const factor = chargeFactor(order.currencyDecimals);

@@ -13,7 +13,7 @@ export interface PhoneSearchFragment {
   rankParams: string[];
 }
 
-/** The digit strings under which a typed number may be stored. */
+/** The digit strings under which a typed number may be stored. Exported for tests. */
 export function phoneSearchDigitVariants(input: string, defaultCountry: string): string[] {
   const digits = stripPhoneDigits(input);
   if (!digits) return [];

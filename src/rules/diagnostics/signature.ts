@@ -44,6 +44,7 @@ export function deriveDiagnosticSignature(
   };
 }
 
+/** Exported for tests. */
 export function deriveDiagnosticTemplate(message: unknown): string {
   const text = toText(message ?? '')
     .replace(/\s+/g, ' ')
@@ -64,6 +65,7 @@ export function deriveDiagnosticTemplate(message: unknown): string {
     .slice(0, MAX_TEMPLATE_CHARS);
 }
 
+/** Exported for tests; the register does not call it. */
 export function errorClassOf(error: unknown): string {
   return error instanceof Error ? error.constructor.name : normalizeClassName(fieldsOf(error).name);
 }
@@ -72,7 +74,7 @@ export function classClauseSummary(errorClass: string): string {
   return `${classPhrase(normalizeClassName(errorClass))}.`;
 }
 
-/** What stands for the token in the template; empty when it is dropped. */
+/** What replaces the token in the template; empty when it is dropped. */
 function classifyToken(token: string, previousWord: string): string {
   if (QUOTED.test(token)) return '<string>';
   const [, prefix = '', core = '', suffix = ''] = PREFIX_CORE_SUFFIX.exec(token) ?? [];

@@ -42,11 +42,11 @@ describe('parseScheduledForInput', () => {
     [NEW_YORK, '2026-03-08T02:00', 'DST_NONEXISTENT_TIME', '(2026-03-08 02:00)'],
     [NEW_YORK, '2026-11-01T01:30', 'DST_AMBIGUOUS_TIME', 'occurs twice'],
     ['UTC', '2026-01-01T00:00', 'PAST_SCHEDULED_TIME', 'in the future'],
-  ])('in %s refuses %j with %s', (zone, input, code, words) => {
+  ])('in %s refuses %j with %s', (zone, input, code, message) => {
     expect(parseScheduledForInput(input, zone, NEW_YEAR)).toEqual({
       ok: false,
       code,
-      message: expect.stringContaining(words),
+      message: expect.stringContaining(message),
     });
   });
 });

@@ -81,7 +81,10 @@ export function parseScheduledForInput(input: unknown, timezone: unknown, nowMs 
   return { ok: true, isoUtc: new Date(instantMs).toISOString(), instantMs };
 }
 
-/** "YYYY-MM-DDTHH:MM" on the zone's clock; empty for an unreadable instant or an unknown zone. */
+/**
+ * "YYYY-MM-DDTHH:MM" on the zone's clock; empty for an unreadable instant or an unknown zone.
+ * Exported for the screens.
+ */
 export function formatInstantForDateTimeInput(instant: Instant, timezone: unknown): string {
   const time = readInstant(instant);
   const zone = trimmedText(timezone);
@@ -89,7 +92,7 @@ export function formatInstantForDateTimeInput(instant: Instant, timezone: unknow
   return sqlTimestamp(wallTimeAt(time, zone)).slice(0, -':00'.length).replace(' ', 'T');
 }
 
-/** Without a locale or a zone, the platform's own are used. */
+/** Without a locale or a zone, the platform's own are used. Exported for the screens. */
 export function formatScheduledInstantForDisplay(instant: Instant, timezone?: string, locale?: string): string {
   const time = readInstant(instant);
   if (Number.isNaN(time)) return '';
@@ -101,7 +104,10 @@ export function formatScheduledInstantForDisplay(instant: Instant, timezone?: st
   }
 }
 
-/** A round time a little ahead that the parser accepts: it steps past an hour that the clocks repeat. */
+/**
+ * A round time a little ahead that the parser accepts: it steps past an hour that the clocks repeat.
+ * Exported for the screens.
+ */
 export function suggestFutureScheduleWallClock(timezone: unknown, nowMs = Date.now(), minutesAhead = 30): string {
   const earliest = nowMs + Math.max(SUGGESTION_GRID_MS, minutesAhead * MINUTE_MS);
   const first = Math.ceil(earliest / SUGGESTION_GRID_MS) * SUGGESTION_GRID_MS;

@@ -10,7 +10,10 @@ export interface CountryProfile extends Omit<CountryRow, 'tz'> {
   readonly dialCode: string;
 }
 
-/** Neutral labels for a screen that has no country to show. It is not a country, and nothing falls back to it. */
+/**
+ * Neutral labels for a screen that has no country to show. It is not a country, and nothing falls back to it.
+ * Exported for the screens.
+ */
 export const DEFAULT_COUNTRY_PROFILE = {
   dialCode: '+1',
   locale: 'en-US',
@@ -23,7 +26,7 @@ const LISTED_FIRST = ['IN', 'AR'];
 
 const regionNames = new Intl.DisplayNames(['en'], { type: 'region', fallback: 'none' });
 
-/** The English name of any region, or the code as given when there is none. */
+/** The English name of any region, or the code as given when there is none. Exported for the screens. */
 export function countryName(code: string): string {
   try {
     return regionNames.of(code.toUpperCase()) ?? code;
@@ -40,6 +43,7 @@ function rank({ code }: CountryProfile): number {
   return LISTED_FIRST.includes(code) ? LISTED_FIRST.indexOf(code) : LISTED_FIRST.length;
 }
 
+/** Exported for the screens. */
 export const COUNTRIES: readonly CountryProfile[] = Object.entries(SUPPORTED)
   .map(([code, row]) => build(code, row))
   .sort((a, b) => rank(a) - rank(b) || a.name.localeCompare(b.name));

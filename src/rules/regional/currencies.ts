@@ -69,6 +69,7 @@ export function isSupportedCurrencyCode(value: unknown): boolean {
   return normalizeSupportedCurrencyCode(value) !== null;
 }
 
+/** Exported for the screens. */
 export function getCurrencyDisplayName(code: string, locale: string): string {
   try {
     return new Intl.DisplayNames([locale], { type: 'currency' }).of(code) || code;

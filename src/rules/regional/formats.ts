@@ -43,7 +43,10 @@ function formatNumber(value: number, locale = FALLBACK_LOCALE, numberingSystem?:
   }
 }
 
-/** An amount with its currency's customary decimals, regardless of the store's preferences and arithmetic. */
+/**
+ * An amount with its currency's customary decimals, regardless of the store's preferences and arithmetic.
+ * Exported for the screens.
+ */
 export function formatCurrency(amount: number, currency: Code, locale = FALLBACK_LOCALE): string {
   if (!currency) return amount.toFixed(2);
   try {
@@ -141,6 +144,7 @@ function roundTo(value: number, places: number): number {
   return Number(value.toFixed(places));
 }
 
+/** Exported for the screens. */
 export function getCurrencyUnitAdapter(
   currency: string,
   country?: Code,

@@ -16,6 +16,7 @@ export function isValidTimeZone(value: unknown): value is string {
   return typeof value === 'string' && value !== '' && value.length <= MAX_TIME_ZONE_LENGTH && isKnownZone(value);
 }
 
+/** Exported for the screens. */
 export function listTimeZones(): string[] {
   try {
     return Intl.supportedValuesOf('timeZone').toSorted();

@@ -3,7 +3,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { fixedRule, percentRule, samplePack } from '../../../tests/support/tax-packs.ts';
 import { roundPlaces, TaxDecimal, taxSum } from './decimals.ts';
 import { resolveTaxCategory, TaxEngine, type TaxEngineInput, type TaxEngineLine } from './engine.ts';
-import { GENERIC_PACK } from './generic-pack.ts';
+import { getBundledCountryPack } from './generic-pack.ts';
 import type { RoundingMethod, TaxPack, TaxRounding } from './pack.ts';
 import { applyPayableRounding, resolvePayableIncrement } from './payable.ts';
 
@@ -169,7 +169,8 @@ describe('payable rounding', () => {
 
   it('adapts the step to the store currency only for a pack without one', () => {
     const currencies = ['JPY', 'KWD', 'kgs', 'EUR'];
-    expect(currencies.map((code) => resolvePayableIncrement(GENERIC_PACK, code))).toEqual(['1', '0.001', '1', '0.01']);
+    const generic = getBundledCountryPack('US');
+    expect(currencies.map((code) => resolvePayableIncrement(generic, code))).toEqual(['1', '0.001', '1', '0.01']);
     expect(resolvePayableIncrement(samplePack(), 'JPY')).toBe('0.01');
   });
 });

@@ -104,6 +104,7 @@ interface TaxedLine extends Pick<TaxLineResult, 'lineId' | 'categoryId' | 'categ
   components: Component[];
 }
 
+/** Exported for tests. */
 export function resolveTaxCategory(
   pack: TaxPack,
   line: TaxEngineLine,

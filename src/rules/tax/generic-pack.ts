@@ -1,7 +1,7 @@
 import { LOCAL_PUBLISHER, type TaxPack } from './pack.ts';
 
 /** Serves every store whose country has no active pack, and taxes nothing. Its stored digest covers the key order. */
-export const GENERIC_PACK: TaxPack = {
+const GENERIC_PACK: TaxPack = {
   schemaVersion: 1,
   id: 'local-generic',
   publisher: LOCAL_PUBLISHER,

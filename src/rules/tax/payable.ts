@@ -3,7 +3,7 @@ import { getCurrencyFractionDigits, getCurrencyMinorUnitFactor } from '../region
 import { canonical, readDecimal, roundPlaces, TaxDecimal } from './decimals.ts';
 import type { TaxPack } from './pack.ts';
 
-/** Their coins below the main unit are out of everyday circulation, so totals settle in whole units. */
+/** Currencies whose coins below the main unit are no longer in everyday use, so totals are paid in whole units. */
 const WHOLE_UNIT_PAYABLE_CURRENCIES = new Set(['KGS']);
 
 /** The decimals of a calculation: the currency's when one is given (even an empty one), else the pack's. */
@@ -11,7 +11,10 @@ export function calculationPlaces(pack: TaxPack, currency?: string): number {
   return currency === undefined ? pack.taxRounding.decimalPlaces : getCurrencyFractionDigits(currency);
 }
 
-/** The step of payable totals. Only a pack without a currency of its own adapts it to the store's. */
+/**
+ * The step of payable totals. Only a pack without a currency of its own adapts it to the store's.
+ * Exported for tests.
+ */
 export function resolvePayableIncrement(pack: TaxPack, currency?: string): string {
   const configured = String(pack.payableRounding.increment);
   if (pack.currency !== 'XXX' || currency === undefined) return configured;

@@ -41,7 +41,7 @@ export const WHATSAPP_PLACEHOLDERS = CATALOGUE.map(([key, category, label, sampl
   sample,
 }));
 
-/** The values of a preview: the samples, except where the store has its own. */
+/** The values of a preview: the samples, except where the store has its own. Exported for the screens. */
 export function buildSampleWhatsAppContext(overrides: Fields = {}): PlaceholderValues {
   return Object.fromEntries(
     WHATSAPP_PLACEHOLDERS.map(({ key, sample }) => {

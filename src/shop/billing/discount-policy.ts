@@ -1,4 +1,4 @@
-/** What holds for every discount that staff enter, be it on a bill, an order or a line. */
+/** The rules for every discount that staff enter, on a bill, an order or a line. */
 import type { Major } from '../../rules/money.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { roundToPlaces } from '../../rules/rounding.ts';
@@ -15,11 +15,11 @@ export interface Discount {
 /** The till answers these by asking for a PIN again, so they are not reported as failures of the discount. */
 export class ApprovalRefusal extends Refusal {}
 
-export function discountRefusal(status: number, words: string, displayCode: string): Refusal {
-  return new Refusal(status, words, {}, { displayCode });
+export function discountRefusal(status: number, message: string, displayCode: string): Refusal {
+  return new Refusal(status, message, {}, { displayCode });
 }
 
-/** Rounded as the double lies, so 1.005 gives 1.00. */
+/** Rounds the binary floating-point value, so 1.005 gives 1.00. */
 export function discountAmount({ type, value }: Discount, base: Major, decimals: number): Major {
   return roundToPlaces(type === 'percentage' ? (base * value) / 100 : Math.min(value, base), decimals);
 }

@@ -1,4 +1,4 @@
-/** The rules for a sale that a till made without the network and uploads later. It lands paid, once, or not at all. */
+/** The rules for a sale that a till made offline and uploads later. It is stored once and fully paid, or not at all. */
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { one, sql, sqlValue, updateRow } from '../../db/sql.ts';
 import { now, parseDbTimestamp, toDbTimestamp } from '../../db/timestamps.ts';
@@ -18,14 +18,14 @@ import { NO_SHIFT_FOR_OFFLINE_SALE, recordOfflineSalePayment } from './payments.
 import type { Bill } from './records.ts';
 
 const OFFLINE_SALE_MAX_AGE_MS = 604_800_000;
-/** How far a till's clock may run ahead, and how long before its shift a sale may lie. */
+/** How far a till's clock may run ahead, and how long before the start of its shift a sale may be dated. */
 const OFFLINE_SALE_MAX_CLOCK_SKEW_MS = 600_000;
 const OFFLINE_SALE_ATTRIBUTION_PERMISSION = 'staff.operational.manage';
 const OFFLINE_SALE_PAYMENT_PERMISSION = 'payments.take';
 export const OFFLINE_TILL_PRICE_REASON = 'Price at the time of the offline sale';
 
 const CLIENT_SALE_ID = /^[A-Za-z0-9-]{8,64}$/;
-/** The zone is required: without one, the time would depend on where the register stands. */
+/** The zone is required: without one, the time would depend on the register's own time zone. */
 const ZONED_TIMESTAMP = /^(\d{4}-\d\d-\d\d)[T ]\d\d:\d\d(:\d\d(\.\d+)?)?(Z|[+-]\d\d:?\d\d)$/i;
 
 export interface OfflineSale {
@@ -50,15 +50,15 @@ function findOfflineSaleOrderId(clientSaleId: string): number | null {
   return sqlValue<number>('SELECT id FROM orders WHERE offline_sale_id = ?').get(clientSaleId) ?? null;
 }
 
-/** The order that an upload has become already. Nothing else of it is looked at, so a resend is never refused. */
-export function findLandedSale(block: unknown, uploaderId: string): number | null {
+/** The order id of a sale that was already uploaded. The sale is not validated again, so that a resend succeeds. */
+export function findUploadedSale(block: unknown, uploaderId: string): number | null {
   const { client_sale_id } = fieldsOf(block);
   const orderId = typeof client_sale_id === 'string' ? findOfflineSaleOrderId(client_sale_id) : null;
   if (orderId !== null) assertTakesPayments(uploaderId);
   return orderId;
 }
 
-/** All that is checked of an order request's `offline_sale` before the transaction. Null for an ordinary order. */
+/** The checks of a request's `offline_sale` that run before the transaction. Null for an ordinary order. */
 export function admitOfflineSale(request: Fields, uploaderId: string): OfflineSale | null {
   const sale = parseOfflineSale(request.offline_sale, uploaderId);
   if (!sale) return null;
@@ -78,7 +78,10 @@ export function offlineDatingTime(sale: OfflineSale): string {
   return offlineSaleTimeUsable(sale.soldAt, sale.cashSessionId) ? sale.soldAt : now();
 }
 
-/** The unit price that reproduces what the till charged for a unit with its add-ons; null when none is needed or does. */
+/**
+ * The unit price that gives what the till charged for one unit with its add-ons. Null when `unitPrice` already gives
+ * that amount, or when no valid price does.
+ */
 export function tillUnitPriceOverride(
   tillTotal: unknown,
   unitPrice: Major,
@@ -92,8 +95,8 @@ export function tillUnitPriceOverride(
   return base < 0 || toMinor(unitPrice, factor) === toMinor(base, factor) ? null : base;
 }
 
-/** Turns the newly written and priced order into the sale: dated, handed over, billed and paid. In its transaction. */
-export function landOfflineSale(order: Pick<OrderRow, 'id' | 'total'>, sale: OfflineSale, uploaderId: string): Bill {
+/** Completes a new order as an offline sale: dated, served, billed and paid. Call it in the order's transaction. */
+export function recordOfflineSale(order: Pick<OrderRow, 'id' | 'total'>, sale: OfflineSale, uploaderId: string): Bill {
   assertOfflineTotalMatches(sale, order.total);
   stampOfflineSale(order.id, sale);
   sql("UPDATE order_items SET status = 'served' WHERE order_id = ?").run(order.id);
@@ -229,7 +232,7 @@ function assertTakesPayments(userId: string): void {
   );
 }
 
-/** A sale made inside a shift must land in one. */
+/** A sale made during a shift must be recorded in a shift: its own, or the one that is open now. */
 function assertOfflineShiftAvailable({ cashSessionId }: OfflineSale): void {
   if (cashSessionId !== null && offlinePaymentSessionId(cashSessionId) === NO_CASH_SESSION_ID) {
     throw new OfflineSaleError(409, 'cash_session_required', NO_SHIFT_FOR_OFFLINE_SALE);

@@ -66,7 +66,7 @@ export function preparePaymentBatch(request: PaymentRequest): PreparedPayment {
   const lines = readPaymentLines(request.lines, currency);
   const customerId = resolveCustomer(bill.customer_id || order.customer_id, request.customerId, lines);
   const prepared = { bill, order, customerId, factor, tenders: [], idempotentReplay: false };
-  if (isReplay(bill, lines, currency)) return { ...prepared, idempotentReplay: true };
+  if (checkReferences(bill, lines, currency) === 'replay') return { ...prepared, idempotentReplay: true };
 
   const remaining = payableRemainder(bill, order, lines, factor);
   if (remaining === 0) return prepared;
@@ -90,14 +90,20 @@ function resolveCustomer(associated: string | null, named: unknown, lines: reado
   return customerId;
 }
 
-/** True when the references show that all lines are recorded already. Any other use of a known reference is refused. */
-function isReplay(bill: BillRow, lines: readonly PaymentLine[], currency: string): boolean {
+/** 'replay' when every line is on the bill already. Any other use of a known transaction reference is refused. */
+function checkReferences(bill: BillRow, lines: readonly PaymentLine[], currency: string): 'replay' | 'new' {
   const entries = indexBy(readablePaymentEntries(bill), paymentTransactionKey);
   const referenced = lines.map(({ payment }) => payment).filter(({ transaction_id }) => transaction_id !== undefined);
-  const used = new Set([
-    ...entries.keys(),
-    ...referenced.filter((p) => isFiledUnder(bill, p)).map(paymentTransactionKey),
-  ]);
+  const used = new Set(entries.keys());
+  for (const payment of referenced) {
+    const billId = findBillOfReference(payment);
+    if (billId === undefined) continue;
+    if (billId !== String(bill.id)) {
+      const message = 'Payment transaction_id has already been used for another bill';
+      throw paymentValidationError(message, 'transaction_reference_used', 409);
+    }
+    used.add(paymentTransactionKey(payment));
+  }
   for (const sharing of groupBy(referenced, ({ transaction_id }) => transaction_id).values()) {
     if (new Set(sharing.map(methodKey)).size === 1) continue;
     const message = 'A transaction_id cannot be reused across payment methods in one batch';
@@ -108,7 +114,7 @@ function isReplay(bill: BillRow, lines: readonly PaymentLine[], currency: string
     const entry = entries.get(paymentTransactionKey(line.payment));
     return entry !== undefined && transactionPaymentMatches(entry, line, currency);
   };
-  if (referenced.length === lines.length && lines.every(isRecorded)) return true;
+  if (referenced.length === lines.length && lines.every(isRecorded)) return 'replay';
 
   assertCardReferences(lines);
   for (const key of referenced.map(paymentTransactionKey)) {
@@ -118,17 +124,12 @@ function isReplay(bill: BillRow, lines: readonly PaymentLine[], currency: string
     }
     used.add(key);
   }
-  return false;
+  return 'new';
 }
 
-/** Refuses a reference that is filed under another bill. */
-function isFiledUnder(bill: BillRow, payment: Payment): boolean {
-  const owner = sqlValue<string>(
-    'SELECT bill_id FROM payment_transaction_refs WHERE method = ? AND transaction_id = ?',
-  ).get(methodKey(payment), payment.transaction_id ?? null);
-  if (owner === undefined || owner === String(bill.id)) return owner !== undefined;
-  const message = 'Payment transaction_id has already been used for another bill';
-  throw paymentValidationError(message, 'transaction_reference_used', 409);
+function findBillOfReference(payment: Payment): string | undefined {
+  const query = 'SELECT bill_id FROM payment_transaction_refs WHERE method = ? AND transaction_id = ?';
+  return sqlValue<string>(query).get(methodKey(payment), payment.transaction_id ?? null);
 }
 
 function payableRemainder(bill: BillRow, order: OrderRow, lines: readonly PaymentLine[], factor: number): Minor {
@@ -146,7 +147,7 @@ function payableRemainder(bill: BillRow, order: OrderRow, lines: readonly Paymen
     : paymentValidationError('Payment exceeds remaining balance', 'payment_exceeds_balance');
 }
 
-/** Other tenders apply what they ask for; cash covers what they leave, in its order, and the rest is change. */
+/** Non-cash tenders apply in full. The cash tenders, in request order, cover the remainder; any excess is change. */
 function allocateTenders(lines: readonly PaymentLine[], remaining: Minor, currency: string): Tender[] {
   const asked = lines.map(({ payment, amount }) => {
     const amountOmitted = lines.length === 1 && (amount === undefined || amount === null);

@@ -2,14 +2,14 @@
 import { sql } from '../../db/sql.ts';
 import type { Minor } from '../../rules/money.ts';
 import { checkKind, type OrderTally, type ReconcileCheck } from '../../rules/reconcile/facts.ts';
-import { linesAroundWindow } from '../drawer/cash-indexes.ts';
+import { prepareLinesAroundWindow } from '../drawer/cash-indexes.ts';
 import { shiftUnpaidBillsInWindow } from '../drawer/close-guards.ts';
 import { LINE_CENTS } from '../drawer/payment-lines.ts';
 import { NO_CASH_SESSION_ID } from '../drawer/records.ts';
-import { type ShiftSpan, shiftBindings, shiftLines } from '../drawer/shift-ownership.ts';
+import { prepareShiftLines, type ShiftSpan, shiftBindings } from '../drawer/shift-ownership.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 
-export interface PaymentLine {
+export interface PaymentLineRow {
   bill_id: number;
   order_number: string | null;
   cashier_name: string | null;
@@ -32,15 +32,15 @@ function selectLines(source: string, condition = 'TRUE'): string {
 
 /** Chosen from the same bills as the shift's expected cash, so that the two add up. */
 export function checksOfShift(session: ShiftSpan, end: string): ReconcileCheck[] {
-  return sql<PaymentLine>(`WITH ${shiftLines()} ${selectLines('shift_lines')}`)
+  return sql<PaymentLineRow>(`WITH ${prepareShiftLines()} ${selectLines('shift_lines')}`)
     .all({ ...shiftBindings(session, end), factor: getTenantMinorUnitFactor() })
     .map(toCheck);
 }
 
 /** The lines taken in [start, end), whoever owns them. */
-export function paymentLinesBetween(start: string, end: string): PaymentLine[] {
+export function paymentLinesBetween(start: string, end: string): PaymentLineRow[] {
   const lines = selectLines('payment_lines', 'l.line_time >= @start AND l.line_time < @end');
-  return sql<PaymentLine>(`WITH ${linesAroundWindow()} ${lines}`).all({
+  return sql<PaymentLineRow>(`WITH ${prepareLinesAroundWindow()} ${lines}`).all({
     start,
     end,
     factor: getTenantMinorUnitFactor(),
@@ -54,7 +54,7 @@ export function checksOutsideShifts(start: string, end: string): ReconcileCheck[
     .map(toCheck);
 }
 
-export function toCheck(line: PaymentLine): ReconcileCheck {
+export function toCheck(line: PaymentLineRow): ReconcileCheck {
   return {
     bill_id: line.bill_id,
     order_number: line.order_number,

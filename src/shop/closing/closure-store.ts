@@ -70,10 +70,10 @@ function drawZNumber(): number {
   }
 }
 
-/** The id in a path. Anything else is refused with the words. */
-export function readClosureId(raw: string, words: string): number {
+/** Reads the id in a URL path. Anything but a positive integer is refused with the given message. */
+export function readClosureId(raw: string, message: string): number {
   const id = Number(raw);
-  return isPositiveInteger(id) ? id : refuse(400, words);
+  return isPositiveInteger(id) ? id : refuse(400, message);
 }
 
 export function findClosure(id: number): CashClosureRow | undefined {
@@ -103,7 +103,7 @@ export function storedList<Name extends keyof StoredLists>(closure: CashClosureR
   }
 }
 
-/** For the views and exports, which take an empty column for an empty list. */
+/** For the views and exports: an empty column counts as an empty list. */
 export function storedListOrEmpty<Name extends keyof StoredLists>(closure: CashClosureRow, name: Name) {
   return closure[`${name}_json`] ? storedList(closure, name) : [];
 }

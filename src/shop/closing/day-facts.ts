@@ -17,15 +17,15 @@ import {
 } from '../../rules/reconcile/facts.ts';
 import { settledTakings } from '../drawer/aggregates.ts';
 import { businessDayWindow, sessionBusinessDate } from '../drawer/business-days.ts';
-import { refundIssuedInWindow } from '../drawer/cash-indexes.ts';
+import { prepareRefundsInWindow } from '../drawer/cash-indexes.ts';
 import { listCashDrawerMovements, sumCashMovements } from '../drawer/movement-store.ts';
 import { NO_CASH_SESSION_ID } from '../drawer/records.ts';
 import { liveDayProfit } from '../reports/day-profit.ts';
-import { type PaymentLine, paymentLinesBetween, toCheck, unpaidBetween } from './checks.ts';
+import { type PaymentLineRow, paymentLinesBetween, toCheck, unpaidBetween } from './checks.ts';
 import { dayShift, shiftsAround } from './day-shifts.ts';
 import { optionalSection } from './optional-section.ts';
 
-type OwnerAndTime = Pick<PaymentLine, 'line_session' | 'line_time'>;
+type OwnerAndTime = Pick<PaymentLineRow, 'line_session' | 'line_time'>;
 
 export function reconcileDay(businessDate: string, withProfit: boolean) {
   const facts = dayReconcileFacts(businessDate);
@@ -72,7 +72,7 @@ function dayReconcileFacts(businessDate: string): DayReconcileFacts {
   };
 }
 
-/** A payment or refund from before there were stamps is outside only when no shift was open at its time. */
+/** An old payment or refund without a shift id is outside the shifts only when none was open at its time. */
 function isOutside(shifts: readonly { opened_at: string; closed_at: string | null }[]) {
   const present = now();
   return ({ line_session, line_time }: OwnerAndTime) =>
@@ -83,13 +83,13 @@ function isOutside(shifts: readonly { opened_at: string; closed_at: string | nul
 
 function isOwnedElsewhere(shifts: readonly DayShiftFacts[]) {
   const ownersOfDay = new Set([null, NO_CASH_SESSION_ID, ...shifts.map(({ session_id }) => session_id)]);
-  return ({ line_session }: PaymentLine) => !ownersOfDay.has(line_session);
+  return ({ line_session }: PaymentLineRow) => !ownersOfDay.has(line_session);
 }
 
 function refundsBetween(start: string, end: string) {
   return sql<OwnerAndTime & { method: string; amount_cents: Minor }>(
     `SELECT method, amount_cents, cash_session_id AS line_session, created_at AS line_time
-     FROM refunds AS r WHERE ${refundIssuedInWindow()}`,
+     FROM refunds AS r WHERE ${prepareRefundsInWindow()}`,
   )
     .all({ start, end })
     .map((refund) => ({ ...refund, kind: checkKind(refund.method) }));

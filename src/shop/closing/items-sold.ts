@@ -5,7 +5,7 @@ import { sql } from '../../db/sql.ts';
 import { type Major, type Minor, toMinor } from '../../rules/money.ts';
 import { selectPaymentLines } from '../drawer/payment-lines.ts';
 import { PAID_IN_WINDOW } from '../drawer/settled-bills.ts';
-import { ownedByShift, shiftLines } from '../drawer/shift-ownership.ts';
+import { ownedByShift, prepareShiftLines } from '../drawer/shift-ownership.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 
 interface ItemSold {
@@ -21,7 +21,9 @@ const ORDERS_SETTLED_IN_WINDOW = `
 export function closureItemsSold(closure: CashClosureRow): ItemSold[] {
   const { period_start: start, period_end: end } = closure;
   const shift = shiftOfClosure(closure);
-  return shift ? itemsOf(ordersFinishedByShift(), { sessionId: shift.id, start, end }) : itemsSoldBetween(start, end);
+  return shift
+    ? itemsOf(prepareOrdersFinishedByShift(), { sessionId: shift.id, start, end })
+    : itemsSoldBetween(start, end);
 }
 
 export function itemsSoldBetween(start: string, end: string): ItemSold[] {
@@ -34,10 +36,10 @@ export function shiftOfClosure({ id, scope }: CashClosureRow): CashSessionRow | 
     : undefined;
 }
 
-/** Only an order of which the shift took some line can have been finished by it, so no other's lines are ranked. */
-function ordersFinishedByShift(): string {
+/** The orders whose last payment belongs to the shift. Only orders with a payment in the shift are examined. */
+function prepareOrdersFinishedByShift(): string {
   return `
-    WITH ${shiftLines()},
+    WITH ${prepareShiftLines()},
     order_lines AS MATERIALIZED (${selectPaymentLines('b.order_id IN (SELECT order_id FROM shift_lines)')})
     SELECT order_id FROM (
       SELECT order_id, cash_session_id, line_time,

@@ -29,7 +29,10 @@ const NETWORK_ERROR: Verdict = { kind: 'retry', reason: 'network_error' };
 
 let diagnosticsFlushPromise: Promise<void> | undefined;
 
-/** Seals what has been counted and sends what is due. Whoever asks during a flush gets that flush. */
+/**
+ * Turns the counts into reports and sends those that are due. A call during a flush joins that flush.
+ * Exported for tests.
+ */
 export function flushDiagnosticsOutbox(): Promise<void> {
   if (isSuspended()) return Promise.resolve();
   diagnosticsFlushPromise ??= admitted(flush).finally(() => {
@@ -53,7 +56,7 @@ async function flush(): Promise<void> {
   if (isOfflineMode() || telemetryLink.get().isTelemetrySuppressed()) return;
 
   for (const row of listDueReports(transports)) {
-    // Asked anew for each row: the owner may have changed their mind during the last request.
+    // Checked again for each row: the owner may have withdrawn consent during the last request.
     if (!permittedTransports().includes(row.carrier)) continue;
     markDiagnosticReportSending(row);
     const verdict = await send(row).catch(() => NETWORK_ERROR);

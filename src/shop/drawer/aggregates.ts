@@ -12,7 +12,7 @@ import { type Major, type Minor, toMinor } from '../../rules/money.ts';
 import { aggregateTaxComponents, type TaxComponent, type TaxDocument } from '../../rules/tax/components.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { businessDayWindow } from './business-days.ts';
-import { linesAroundWindow, refundIssuedInWindow } from './cash-indexes.ts';
+import { prepareLinesAroundWindow, prepareRefundsInWindow } from './cash-indexes.ts';
 import {
   type ListedMovement,
   listCashDrawerMovements,
@@ -70,7 +70,7 @@ export function computeDayAggregates(businessDate: string): DayAggregates {
   return computePeriodAggregates(...businessDayWindow(businessDate), movements, null);
 }
 
-/** `movements` are the period's active ones. A float override, also of 0, stands in for their opening floats. */
+/** `movements` are the period's active ones. A float override, even 0, replaces their opening floats. */
 export function computePeriodAggregates(
   start: string,
   end: string,
@@ -90,7 +90,7 @@ export function computePeriodAggregates(
   };
 }
 
-/** What the drawer should hold. It is not held at zero. */
+/** What the drawer should hold. The result can be negative. */
 export function expectedCashFromAggregates(flows: DrawerFlows): Minor {
   const cameIn = flows.openingFloatCents + flows.cashSalesCents + flows.payInCents;
   return cameIn - flows.payOutCents - flows.safeDropCents - flows.cashRefundsByCreatedAtCents;
@@ -99,12 +99,12 @@ export function expectedCashFromAggregates(flows: DrawerFlows): Minor {
 /** The cash that was taken and refunded in the window, whichever bill or shift it belongs to. */
 function cashDrawerSalesAndRefunds(start: string, end: string, factor: number) {
   const sales = sqlValue<number>(
-    `WITH ${linesAroundWindow()}
+    `WITH ${prepareLinesAroundWindow()}
      SELECT TOTAL(amount * @factor) FROM payment_lines
      WHERE ${IS_DRAWER_CASH} AND line_time >= @start AND line_time < @end`,
   ).get({ start, end, factor });
   const refunds = sqlValue<Minor>(
-    `SELECT TOTAL(amount_cents) FROM refunds AS r WHERE ${IS_CASH_REFUND} AND ${refundIssuedInWindow()}`,
+    `SELECT TOTAL(amount_cents) FROM refunds AS r WHERE ${IS_CASH_REFUND} AND ${prepareRefundsInWindow()}`,
   ).get({ start, end });
   return { salesCents: Math.round(one(sales)), refundsCents: one(refunds) };
 }

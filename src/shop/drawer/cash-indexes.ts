@@ -1,6 +1,7 @@
 /**
- * A payment line's stamp and time lie inside JSON, and a refund's time has no index, so no stored index can find the cash
- * of a shift or a day. Tables of this connection alone do. They only nominate rows; figures are read from the rows.
+ * A payment line's shift id and time are inside JSON, and a refund's time has no index, so no stored index can find the
+ * cash of a shift or a day. Temporary tables on this connection serve as those indexes. They only select candidate
+ * rows; the figures are read from the real rows.
  */
 import { isSnapshot } from '../../db/snapshot.ts';
 import { ensureTempIndex } from '../../db/temp-index.ts';
@@ -34,18 +35,18 @@ export const LINE_OWNERS = {
 };
 
 /**
- * Narrows the bills `b` created before `@end` to those that may hold a line taken in [`@start`, `@end`), however long
- * before or after they were settled. A snapshot can only leave out the later bills without reading their rows.
+ * Narrows the bills `b` created before `@end` to those that may hold a line taken in [`@start`, `@end`), whenever they
+ * were settled. On a snapshot the temporary index is not used, and only later bills are left out, by their id.
  */
-export function holdsLineInWindow(): string {
+export function prepareBillsInWindow(): string {
   if (isSnapshot()) return '+b.id <= (SELECT MAX(+id) FROM bills WHERE created_at < @end)';
   ensureTempIndex(LINE_OWNERS);
   return 'b.id IN (SELECT bill_id FROM temp.payment_line_owners WHERE line_time >= @start AND line_time < @end)';
 }
 
 /** Defines `payment_lines` in a WITH clause, for the bills whose lines may count in [`@start`, `@end`). */
-export function linesAroundWindow(): string {
-  return paymentLines(`${holdsLineInWindow()} AND ${BILLS_AROUND_WINDOW}`);
+export function prepareLinesAroundWindow(): string {
+  return paymentLines(`${prepareBillsInWindow()} AND ${BILLS_AROUND_WINDOW}`);
 }
 
 const INDEX_NEW_REFUND = 'INSERT OR REPLACE INTO refund_times VALUES (NEW.id, NEW.created_at)';
@@ -67,7 +68,7 @@ export const REFUND_TIMES = {
 };
 
 /** The condition on the refund `r` that it was issued in [`start`, `end`). The bounds are SQL, and come from code only. */
-export function refundIssuedInWindow(start = '@start', end = '@end'): string {
+export function prepareRefundsInWindow(start = '@start', end = '@end'): string {
   if (isSnapshot()) return `r.id IN (SELECT id FROM refunds WHERE created_at >= ${start} AND created_at < ${end})`;
   ensureTempIndex(REFUND_TIMES);
   return `r.id IN (SELECT refund_id FROM temp.refund_times WHERE issued_at >= ${start} AND issued_at < ${end})`;

@@ -3,7 +3,7 @@ import type { DayWindow } from '../../rules/business-date.ts';
 import type { Major } from '../../rules/money.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { businessDayWindow } from './business-days.ts';
-import { holdsLineInWindow, refundIssuedInWindow } from './cash-indexes.ts';
+import { prepareBillsInWindow, prepareRefundsInWindow } from './cash-indexes.ts';
 import { paymentLines } from './payment-lines.ts';
 import { REFUNDS_OF_BILLS } from './settled-bills.ts';
 
@@ -30,7 +30,7 @@ export interface MethodTakings {
 
 const NOT_CANCELLED = "NOT EXISTS (SELECT 1 FROM orders WHERE orders.id = b.order_id AND orders.status = 'cancelled')";
 
-// A day of slack, for a time that is stored in another form than the window's.
+// One extra day allows for a time that is stored in a different format from the window's bounds.
 const DAY_BEFORE = "datetime(@start, '-1 day')";
 const DAY_AFTER = "datetime(@end, '+1 day')";
 
@@ -43,7 +43,7 @@ export function paymentMethodBreakdown(options: BreakdownOptions): MethodTakings
   const refundTime = options.attributeRefundsToBillDate ? 'b.paid_at' : 'r.created_at';
   const refunds = options.attributeRefundsToBillDate
     ? `${REFUNDS_OF_BILLS} AND b.paid_at >= ${DAY_BEFORE} AND b.paid_at < ${DAY_AFTER}`
-    : `refunds AS r CROSS JOIN bills AS b ON b.id = r.bill_id AND ${refundIssuedInWindow(DAY_BEFORE, DAY_AFTER)}`;
+    : `refunds AS r CROSS JOIN bills AS b ON b.id = r.bill_id AND ${prepareRefundsInWindow(DAY_BEFORE, DAY_AFTER)}`;
 
   return sql<MethodTakings>(
     `WITH ${paymentLines(`+b.created_at < @end AND ${settlement} AND ${candidateBills(options)} AND ${orderCondition}`)},
@@ -59,9 +59,9 @@ export function paymentMethodBreakdown(options: BreakdownOptions): MethodTakings
   ).all({ start, end, factor: getTenantMinorUnitFactor() });
 }
 
-/** Spares a past period the bills that were settled since. */
+/** Narrows the bills to read, so that a report on a past period skips later bills. */
 function candidateBills({ keyByPaidAt, paidOnly }: BreakdownOptions): string {
-  if (!keyByPaidAt) return holdsLineInWindow();
+  if (!keyByPaidAt) return prepareBillsInWindow();
   return paidOnly ? `b.paid_at < ${DAY_AFTER}` : 'TRUE';
 }
 

@@ -1,6 +1,6 @@
 /**
- * Which payment lines, refunds and movements a shift owns. A row stamped with the shift's id counts whatever its time;
- * a row from before there were stamps counts by its time; a row stamped 0 or with another id never counts.
+ * Which payment lines, refunds and movements a shift owns. A row with the shift's id counts, whatever its time. An old
+ * row without a shift id counts by its time. A row with 0 or with another shift's id never counts.
  */
 import type { CashSessionRow } from '../../db/rows/cash.ts';
 import { sqlValue } from '../../db/sql.ts';
@@ -34,28 +34,31 @@ export interface ShiftBills {
 let knownBills: ShiftBills | undefined;
 
 export function listShiftBills(session: ShiftSpan): ShiftBills {
-  const billIds = sqlValue<number>(indexedBillsOfShift()).all(shiftBindings(session, now()));
+  const billIds = sqlValue<number>(prepareBillsOfShift()).all(shiftBindings(session, now()));
   return { sessionId: session.id, billIds };
 }
 
-/** Spares a reader process an index of its own. Of the other shifts, its reports read the stored closures. */
+/**
+ * Gives a reader process the shift's bills, so that it need not build its own index. For other shifts, its reports read
+ * the stored closures.
+ */
 export function useShiftBills(bills: ShiftBills | undefined): void {
   knownBills = bills;
 }
 
-function indexedBillsOfShift(): string {
+function prepareBillsOfShift(): string {
   ensureTempIndex(LINE_OWNERS);
   return `SELECT bill_id FROM temp.payment_line_owners WHERE ${OWNS_LINE}`;
 }
 
 /** Defines `shift_lines` in a WITH clause: the shift's rows of `payment_lines`, found without reading other bills. */
-export function shiftLines(sessionId?: number): string {
-  const bills = knownBills && knownBills.sessionId === sessionId ? knownBills.billIds.join() : indexedBillsOfShift();
+export function prepareShiftLines(sessionId?: number): string {
+  const bills = knownBills && knownBills.sessionId === sessionId ? knownBills.billIds.join() : prepareBillsOfShift();
   return `${paymentLines(`b.id IN (${bills})`)}, shift_lines AS (SELECT * FROM payment_lines WHERE ${OWNS_LINE})`;
 }
 
 /** Defines `payment_lines` for the bills that hold a line stamped with one of the shifts in the JSON list `@sessionIds`. */
-export function linesOfShifts(): string {
+export function prepareLinesOfShifts(): string {
   ensureTempIndex(LINE_OWNERS);
   return paymentLines(`b.id IN (
     SELECT bill_id FROM temp.payment_line_owners WHERE cash_session_id IN (SELECT value FROM json_each(@sessionIds)))`);

@@ -1,4 +1,4 @@
-/** The money of one shift. It follows ownership, not settlement: a bill paid across two shifts is in both, each its part. */
+/** The money of one shift, by ownership and not by settlement. A bill paid across two shifts has a part in each. */
 import type { CashSessionRow } from '../../db/rows/cash.ts';
 import { one, sql, sqlValue } from '../../db/sql.ts';
 import { sumOf } from '../../rules/lists.ts';
@@ -14,7 +14,7 @@ import {
 } from './aggregates.ts';
 import { type ListedMovement, listCashDrawerMovementsForSession, sumCashMovements } from './movement-store.ts';
 import { IS_CASH_REFUND, IS_DRAWER_CASH, LINE_CENTS } from './payment-lines.ts';
-import { OWNS_REFUND, type ShiftSpan, shiftBindings, shiftLines } from './shift-ownership.ts';
+import { OWNS_REFUND, prepareShiftLines, type ShiftSpan, shiftBindings } from './shift-ownership.ts';
 
 type Shift = ShiftSpan & Pick<CashSessionRow, 'opening_float_cents'>;
 
@@ -27,7 +27,7 @@ export function sessionExpectedCashBreakdown(
   const shift = shiftBindings(session, end);
   const active = movements ?? listCashDrawerMovementsForSession(session.id, shift.start, end, { includeVoided: false });
   const sales = sqlValue<number>(
-    `WITH ${shiftLines()} SELECT TOTAL(amount * @factor) FROM shift_lines WHERE ${IS_DRAWER_CASH}`,
+    `WITH ${prepareShiftLines()} SELECT TOTAL(amount * @factor) FROM shift_lines WHERE ${IS_DRAWER_CASH}`,
   ).get({ ...shift, factor: getTenantMinorUnitFactor() });
   const refunds = sqlValue<Minor>(
     `SELECT TOTAL(amount_cents) FROM refunds WHERE ${OWNS_REFUND} AND ${IS_CASH_REFUND}`,
@@ -54,10 +54,13 @@ export function sessionExpectedCash(session: Shift, end: string, movements?: rea
   return sessionExpectedCashBreakdown(session, end, movements).expected_cash_cents;
 }
 
-/** Unlike a day's, these are rounded line by line, keyed by the method as stored, and count no refund as a tender. */
+/**
+ * Unlike a day's totals, these are rounded line by line and grouped by the method as stored. A refund does not add to a
+ * method's count.
+ */
 export function sessionFinancialTotals(session: ShiftSpan, end: string): Takings {
   const shift = { ...shiftBindings(session, end), factor: getTenantMinorUnitFactor() };
-  const withLines = `WITH ${shiftLines(session.id)}`;
+  const withLines = `WITH ${prepareShiftLines(session.id)}`;
   const payments = sql<{ bill_id: number; method: string; cents: Minor }>(
     `${withLines} SELECT bill_id, method, COALESCE(${LINE_CENTS}, 0) AS cents FROM shift_lines`,
   ).all(shift);

@@ -5,8 +5,11 @@ import { now } from '../../db/timestamps.ts';
 import { indexBy } from '../../rules/lists.ts';
 import { OPEN_ORDER_STATUSES } from '../../rules/orders/item-statuses.ts';
 
-/** "+" keeps the planner on the few open orders and off the index of `table_id`, which holds a table's whole history. */
-export const ACTIVE_ORDERS = `SELECT * FROM orders WHERE status IN ('${OPEN_ORDER_STATUSES.join("', '")}') AND +table_id`;
+/**
+ * Add a condition on the table as `AND +table_id …`. The "+" keeps SQLite on the few open orders and off the index of
+ * `table_id`, which holds a table's whole history.
+ */
+export const ACTIVE_ORDERS = `SELECT * FROM orders WHERE status IN ('${OPEN_ORDER_STATUSES.join("', '")}')`;
 
 export function findTable(id: string): DiningTableRow | undefined {
   return sql<DiningTableRow>('SELECT * FROM tables WHERE id = ?').get(id);
@@ -14,13 +17,13 @@ export function findTable(id: string): DiningTableRow | undefined {
 
 /** Newest first: the first is the one that counts as the table's order. */
 export function activeOrdersOn(tableId: string): OrderRow[] {
-  return sql<OrderRow>(`${ACTIVE_ORDERS} = ? ORDER BY created_at DESC, id DESC`).all(tableId);
+  return sql<OrderRow>(`${ACTIVE_ORDERS} AND +table_id = ? ORDER BY created_at DESC, id DESC`).all(tableId);
 }
 
 /** The newest active order of each table that has one. */
 export function activeOrdersByTable(): Map<string | null, OrderRow> {
   return indexBy(
-    sql<OrderRow>(`${ACTIVE_ORDERS} IS NOT NULL ORDER BY +created_at, id`).all(),
+    sql<OrderRow>(`${ACTIVE_ORDERS} AND +table_id IS NOT NULL ORDER BY +created_at, id`).all(),
     (order) => order.table_id,
   );
 }

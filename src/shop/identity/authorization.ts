@@ -1,9 +1,9 @@
+import type { UserPermissionOverrideRow } from '../../db/rows/staff.ts';
 import { sql, sqlValue } from '../../db/sql.ts';
 import { sha256Hex } from '../../platform/digest.ts';
 import {
   type Decision,
   decide,
-  type Effect,
   effectiveAllows,
   type Holder,
   type Overrides,
@@ -25,10 +25,7 @@ export interface AccountHolder extends Holder {
   readonly userOverrides: Overrides;
 }
 
-interface StoredOverride {
-  permission_id: string;
-  effect: Effect;
-}
+type StoredOverride = Pick<UserPermissionOverrideRow, 'permission_id' | 'effect'>;
 
 export function readRoleOverrides(role: string): Overrides {
   return knownOverrides(
@@ -42,7 +39,7 @@ export function readUserPermissionOverrides(userId: string): Overrides {
   );
 }
 
-/** A row whose id is not in the catalogue stays in its table and counts nowhere. */
+/** A row whose id is not in the catalogue stays in its table but is ignored. */
 function knownOverrides(rows: StoredOverride[]): Overrides {
   return new Map(rows.flatMap(({ permission_id: id, effect }) => (isPermissionId(id) ? [[id, effect] as const] : [])));
 }

@@ -4,7 +4,7 @@ import { Lockouts } from './attempt-counters.ts';
 const FAILED_LOGIN_MAX_ATTEMPTS = 5;
 export const FAILED_LOGIN_LOCKOUT_MINUTES = 15;
 
-/** By address, and one table for all three listeners. */
+/** Counted by client address, and shared by all three listeners. */
 const failedLogins = new Lockouts(FAILED_LOGIN_MAX_ATTEMPTS, FAILED_LOGIN_LOCKOUT_MINUTES);
 
 export function checkLoginRateLimit(address: string): { allowed: true } | { allowed: false; waitMinutes: number } {
@@ -21,6 +21,7 @@ export function resetSuccessfulLogin(address: string): void {
   failedLogins.forget(normalizeIpForRateLimit(address));
 }
 
+/** Exported for tests. */
 export function clearLoginRateLimits(): void {
   failedLogins.forgetAll();
 }

@@ -73,7 +73,7 @@ export function assertMasterPin(pin: unknown, address: string): void {
   if (!check.ok) throw new Refusal(check.status, check.error);
 }
 
-/** Lifts every lock, as a restart does. */
+/** Lifts every lock, as a restart does. Exported for tests. */
 export function forgetMasterPinAttempts(): void {
   wrongPins.forgetAll();
 }

@@ -38,7 +38,7 @@ export function passwordColumns(password: string): Partial<UserRow> {
   return { password: hash, tokens_valid_after: changedAt, updated_at: changedAt };
 }
 
-/** Lifts every lock, as a restart does. */
+/** Lifts every lock, as a restart does. Exported for tests. */
 export function forgetPasswordChangeAttempts(): void {
   wrongPasswords.forgetAll();
 }

@@ -48,12 +48,12 @@ export function recordLoginPinFailure(key: string): void {
   loginFailures.count(key);
 }
 
-/** Gives back the one attempt that turned out right. Earlier failures stay, so a known PIN washes out no guess. */
+/** Takes back the one attempt that was right. Earlier failures stay, so a known PIN cannot reset the count. */
 export function forgiveLoginPinAttempt(key: string): void {
   loginFailures.forgive(key);
 }
 
-/** Lifts every PIN lock, as a restart does. */
+/** Lifts every PIN lock, as a restart does. Exported for tests. */
 export function forgetPinAttempts(): void {
   approvalAttempts.forgetAll();
   loginFailures.forgetAll();

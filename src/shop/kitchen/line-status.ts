@@ -1,4 +1,4 @@
-/** The one way in which the kitchen changes a line's status. Its doors differ only in wording and order of tests. */
+/** The one way for the kitchen to change a line's status. Endpoints differ only in messages and order of tests. */
 import { withTxn } from '../../db/connection.ts';
 import { hasActiveUnservedOrderItems, UNRELEASED_KDS_ORDER_ITEM_ERROR } from '../../db/live-kitchen-orders.ts';
 import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
@@ -57,11 +57,11 @@ const TESTS = {
   category: (line, scope) => !isCategoryAllowed(scope, line.category_id) && 'category_scope_denied',
 } satisfies Record<string, LineTest>;
 
-export interface KitchenDoor {
-  /** In the door's order. Only "product", which takes a line without one for absent, may be left out. */
+export interface KitchenEndpoint {
+  /** Run in this order. Only "product" may be left out: it treats a line without a product as not found. */
   tests: readonly (keyof typeof TESTS)[];
-  /** Where the door's words are not the usual ones. */
-  words?: Partial<Record<LineFault, string>>;
+  /** The messages that differ from the default ones. */
+  messages?: Partial<Record<LineFault, string>>;
 }
 
 interface StatusChange {
@@ -70,31 +70,31 @@ interface StatusChange {
   expectedStatus?: KitchenStatus;
 }
 
-/** `invalidStatus` is the door's refusal of a status, which the list of the valid ones follows. */
+/** `invalidStatus` is the endpoint's message for an invalid status. The list of valid ones is appended to it. */
 export function readStatusChange({ status, expected_status }: Fields, invalidStatus: string): StatusChange {
-  const invalid = (words: string, displayCode: string) =>
-    new Refusal(400, `${words}: ${KITCHEN_STATUSES.join(', ')}`, {}, { displayCode });
+  const invalid = (message: string, displayCode: string) =>
+    new Refusal(400, `${message}: ${KITCHEN_STATUSES.join(', ')}`, {}, { displayCode });
   if (!isOneOf(KITCHEN_STATUSES, status)) throw invalid(invalidStatus, 'invalid_status');
   if (expected_status === undefined) return { status };
   if (isOneOf(KITCHEN_STATUSES, expected_status)) return { status, expectedStatus: expected_status };
   throw invalid('Invalid expected status. Use', 'expected_status_invalid');
 }
 
-/** The door has checked the actor's session and permission, and resolved the scope, in this turn of the event loop. */
+/** The caller must check the session and permission, and resolve the scope, in the same turn of the event loop. */
 export function changeLineStatus(
   itemId: string | number,
   { status, expectedStatus }: StatusChange,
   scope: KitchenScope,
-  door: KitchenDoor,
+  endpoint: KitchenEndpoint,
 ): { itemId: number; orderId: number } {
   const deny = (fault: LineFault) => {
-    const [httpStatus, words] = REFUSALS[fault];
-    return refuse(httpStatus, door.words?.[fault] ?? words, {}, { displayCode: fault });
+    const [httpStatus, message] = REFUSALS[fault];
+    return refuse(httpStatus, endpoint.messages?.[fault] ?? message, {}, { displayCode: fault });
   };
 
   return withTxn(() => {
     const line = findKitchenLine(itemId) ?? deny('item_unavailable');
-    for (const test of door.tests) {
+    for (const test of endpoint.tests) {
       const fault = TESTS[test](line, scope);
       if (fault) deny(fault);
     }

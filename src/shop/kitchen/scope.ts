@@ -1,4 +1,4 @@
-/** Which order lines belong to a member of staff. Every kitchen surface asks here, afresh, and never trusts the token. */
+/** Which order lines a member of staff may see. Every kitchen endpoint reads this each time, never from the token. */
 import { JSON_LIST, sql, sqlValue } from '../../db/sql.ts';
 import { hasRole, ROLE_ACCESS, type Role } from '../../rules/access/roles.ts';
 import { isList, parseJson, toText } from '../../rules/fields.ts';
@@ -9,7 +9,7 @@ import { getUserKdsStationIds } from '../identity/station-assignments.ts';
 interface KdsStationRoutingScope {
   /** What each of the viewer's stations shows at the tables it serves; null means every line. */
   categoryIdsByStation: Map<string, string[] | null>;
-  /** What reaches the viewer from orders that no station's table claims. */
+  /** The categories that the viewer sees of orders without a table station. */
   tablelessCategoryIds: string[];
   hasUnrestrictedStation: boolean;
 }
@@ -33,16 +33,16 @@ export interface KitchenScope extends KitchenViewer {
 export const NO_ACTIVE_STATION = 'No active kitchen station is assigned to this user';
 export const STATIONS_UNREADABLE = 'Could not load station permissions';
 
-/** Why a user may not look into the kitchen, in the order of testing. What cannot be read never lifts a restriction. */
+/** Why a user may not see the kitchen, in the order of the checks. Unreadable data never removes a restriction. */
 export type ViewerFault = 'user_inactive' | 'stations_unreadable' | 'station_unassigned';
 
-const VIEWER_REFUSALS: Record<ViewerFault, [words: string, displayCode?: string]> = {
+const VIEWER_REFUSALS: Record<ViewerFault, [message: string, displayCode?: string]> = {
   user_inactive: ['User account is not active', 'user_inactive'],
   stations_unreadable: ['User account is not active'],
   station_unassigned: [NO_ACTIVE_STATION, 'station_unassigned'],
 };
 
-/** For the ways of signing in, each of which has its own words for a fault. */
+/** For the sign-in endpoints, each of which has its own message for a fault. */
 export function resolveKitchenViewer(userId: string): KitchenViewer | ViewerFault {
   const user = findAccount(userId);
   if (user?.is_active !== 1) return 'user_inactive';
@@ -66,8 +66,8 @@ function categoryIdsForRole(role: Role, stored: string | null): string[] {
 export function requireKitchenViewer(userId: string): KitchenViewer {
   const viewer = resolveKitchenViewer(userId);
   if (typeof viewer !== 'string') return viewer;
-  const [words, displayCode] = VIEWER_REFUSALS[viewer];
-  throw new Refusal(403, words, {}, { displayCode });
+  const [message, displayCode] = VIEWER_REFUSALS[viewer];
+  throw new Refusal(403, message, {}, { displayCode });
 }
 
 export function requireKitchenScope(userId: string): KitchenScope {
@@ -80,7 +80,7 @@ export function findScope(viewer: KitchenViewer): KitchenScope | null {
   return routing && { ...viewer, routing };
 }
 
-/** For the doors at which unreadable routing is not a refusal of its own, but puts every line out of reach. */
+/** For endpoints that do not refuse unreadable routing. The scope then contains no lines. */
 export function scopeOrNoStation(viewer: KitchenViewer): KitchenScope {
   return findScope(viewer) ?? { ...viewer, routing: routingOf(new Map()) };
 }
@@ -91,7 +91,7 @@ export function scopeAtStation(viewer: KitchenViewer, stationId: string, routed:
   return { ...viewer, stationIds: [stationId], routing };
 }
 
-/** `orderStationId` is the station of the order's table, if it has both. */
+/** `orderStationId` is the station of the order's table; null without a table or a station. */
 export function isLineInScope(scope: KitchenScope, orderStationId: string | null, categoryId: string | null): boolean {
   return isCategoryAllowed(scope, categoryId) && isKdsStationItemAllowed(scope, orderStationId, categoryId);
 }
@@ -144,7 +144,7 @@ function getKdsStationRoutingScope(
   return routingOf(categoryIdsByStation);
 }
 
-/** The categories that these stations show of orders that no table claims. Null when that cannot be read. */
+/** The categories that these stations show of orders without a table station. Null when that cannot be read. */
 export function getKdsStationRoutingCategoryIds(
   stationIds: readonly string[],
   userCategoryIds: readonly string[],

@@ -35,14 +35,14 @@ const DIRECTIONS = {
   restore: { sign: 1, movementType: 'cancel_restore' },
 } as const;
 
-/** A well-formed choice that the menu does not offer, as against a malformed request. */
+/** The request is well-formed, but the menu does not offer this choice. */
 export class AddonChoiceRefusal extends Refusal {
   constructor(message: string) {
     super(400, message);
   }
 }
 
-/** Names and prices come from the catalog, never from the till. A pool's level is not looked at: a sale may overdraw it. */
+/** Names and prices come from the catalog, never from the till. Stock is not checked: a sale may make it negative. */
 export function resolveItemAddons(
   productId: string | null,
   requested: unknown,
@@ -117,12 +117,12 @@ export function brokenGroupRule(group: AddonGroupRow, quantities: readonly numbe
 function assertGroupRules(group: AddonGroupRow, quantities: readonly number[]): void {
   const broken = brokenGroupRule(group, quantities);
   if (!broken) return;
-  const words = {
+  const messages = {
     single: `Add-on group "${group.name}" does not allow multiple quantities`,
     maximum: `Total add-on quantity for group "${group.name}" exceeds maximum allowed (${broken.limit})`,
     minimum: `Selection for group "${group.name}" requires at least ${broken.limit} item(s)`,
   };
-  throw new AddonChoiceRefusal(words[broken.rule]);
+  throw new AddonChoiceRefusal(messages[broken.rule]);
 }
 
 /** An add-on that is no longer in the catalog is stored by its name and price alone. */

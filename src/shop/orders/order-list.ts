@@ -15,13 +15,15 @@ import {
   selectBoardEligibleOrderPage,
 } from './board.ts';
 import { batchHydrateOrders, type HydratedOrder } from './hydration.ts';
-import { type ListQuery, readPageSize, splitPage } from './paging.ts';
+import { type ListQuery, readLeadingPageSize, splitPage } from './paging.ts';
 import { type Condition, searchConditions } from './search.ts';
 import { completedKdsProjectionCutoff } from './status.ts';
-import { isUnpaidOrder } from './unpaid.ts';
+import { prepareUnpaidOrders } from './unpaid.ts';
 
 const DEFAULT_PAGE_SIZE = 50;
 const MAX_PAGE_SIZE = 500;
+/** A taxed order is some 14 kB of JSON. Up to this many are built without a wait that a till would notice. */
+const MAX_QUICK_PAGE_SIZE = 150;
 
 const WITH_STATUS = `SELECT id FROM orders WHERE status IN ${JSON_LIST}`;
 
@@ -38,7 +40,7 @@ export function listOrders(query: ListQuery, boardFilter: unknown): OrderPage {
   const boardStatuses = parseBoardStatuses(boardFilter);
   if (boardFilter !== undefined && !boardStatuses) throw new Refusal(400, 'Invalid board_status parameter.');
   const cursor = readCursor(query.before_id);
-  const size = readPageSize(query.per_page, DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE);
+  const size = pageSizeOf(query);
 
   const conditions = filterConditions(query);
   if (boardStatuses && conditions.length === 0) return boardPage(boardStatuses, cursor, size);
@@ -54,6 +56,18 @@ export function listOrders(query: ListQuery, boardFilter: unknown): OrderPage {
   return { orders: batchHydrateOrders(page), nextCursor: boundary?.id };
 }
 
+/** A large page that may be full of past orders. Open orders, today's and a search are what tills work with. */
+export function isLargeHistoryPage(query: ListQuery): boolean {
+  const { view = 'all', status, board_status, today, search } = query;
+  const isTillsList = view !== 'all' || board_status !== undefined || today || search;
+  const hasPastOrders = !status || status.split(',').some((name) => name === 'completed' || name === 'cancelled');
+  return !isTillsList && hasPastOrders && pageSizeOf(query) > MAX_QUICK_PAGE_SIZE;
+}
+
+function pageSizeOf(query: ListQuery): number {
+  return readLeadingPageSize(query.per_page, DEFAULT_PAGE_SIZE, MAX_PAGE_SIZE);
+}
+
 /** An id that names no order gives the first page. */
 function readCursor(beforeId = ''): OrderCursor | null {
   if (!/^\d+$/.test(beforeId)) return null;
@@ -61,12 +75,12 @@ function readCursor(beforeId = ''): OrderCursor | null {
 }
 
 /**
- * A type, a waiter or "completed" each cover a large share of all history, so the list walks back from the newest order
- * and stops when the page is full. A rare value takes that walk far back, which `inIndex` keeps cheap.
+ * A type, a waiter or "completed" each match a large share of all orders, so the list scans back from the newest order
+ * and stops when the page is full. A rare value makes that scan long, and `inIndex` keeps it cheap.
  */
 function filterConditions(query: ListQuery): Condition[] {
   const conditions: Condition[] = [];
-  if (query.view === 'unpaid') conditions.push([isUnpaidOrder()]);
+  if (query.view === 'unpaid') conditions.push([prepareUnpaidOrders()]);
   if (query.status && query.status !== 'active') {
     const statuses = query.status.split(',');
     const text = statuses.includes('completed')

@@ -3,7 +3,8 @@
 /** The first value of each query parameter. */
 export type ListQuery = Readonly<Record<string, string | undefined>>;
 
-export function readPageSize(text: string | undefined, fallback: number, max: number): number {
+/** Reads the number at the start of the text, so "2.5" and "2x" are 2. Without a positive one, gives `fallback`. */
+export function readLeadingPageSize(text: string | undefined, fallback: number, max: number): number {
   const size = Number.parseInt(text ?? '', 10);
   return size > 0 ? Math.min(size, max) : fallback;
 }

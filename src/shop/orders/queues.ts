@@ -7,7 +7,7 @@ import { fieldsOf, parseJson, trimmedText } from '../../rules/fields.ts';
 import type { Major } from '../../rules/money.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { batchHydrateOrders } from './hydration.ts';
-import { type ListQuery, readPageSize, splitPage } from './paging.ts';
+import { type ListQuery, readLeadingPageSize, splitPage } from './paging.ts';
 
 const MAX_QUEUE_PAGE_SIZE = 200;
 const DEFAULT_PAYMENT_PAGE_SIZE = 50;
@@ -45,7 +45,7 @@ interface PaymentQueueRow extends QueuedOrder {
 }
 
 export function listScheduledOrders(query: ListQuery) {
-  const size = readPageSize(query.limit, MAX_QUEUE_PAGE_SIZE, MAX_QUEUE_PAGE_SIZE);
+  const size = readLeadingPageSize(query.limit, MAX_QUEUE_PAGE_SIZE, MAX_QUEUE_PAGE_SIZE);
   const after = decodeScheduledOrdersCursor(trimmedText(query.cursor));
   const rows = sql<OrderRow>(
     `SELECT * FROM orders
@@ -64,7 +64,7 @@ export function listScheduledOrders(query: ListQuery) {
 }
 
 export function listAwaitingPayment(query: ListQuery) {
-  const size = readPageSize(query.limit, DEFAULT_PAYMENT_PAGE_SIZE, MAX_QUEUE_PAGE_SIZE);
+  const size = readLeadingPageSize(query.limit, DEFAULT_PAYMENT_PAGE_SIZE, MAX_QUEUE_PAGE_SIZE);
   const after = decodePaymentQueueCursor(trimmedText(query.cursor));
   const pattern = containsPattern(trimmedText(query.search));
   const searched = ['orders.order_number', 'tables.number', 'customers.name', 'customers.phone'];
@@ -112,7 +112,7 @@ function decodeScheduledOrdersCursor(cursor: string): QueuePosition {
   return position;
 }
 
-/** More lenient than the other: JSON of another shape gives the first page. */
+/** Unlike the cursor of scheduled orders, JSON of the wrong shape is accepted and gives the first page. */
 function decodePaymentQueueCursor(cursor: string): QueuePosition {
   if (!cursor) return BEFORE_THE_FIRST;
   const content = contentOf(cursor);

@@ -1,4 +1,4 @@
-/** Orders that wait for money. No stored index finds those without a bill, so a table of this connection alone does. */
+/** Unpaid orders. No stored index finds those without a bill, so a temporary table lists them. */
 import { ensureTempIndex } from '../../db/temp-index.ts';
 
 function noteUnbilled(condition: string): string {
@@ -23,7 +23,7 @@ export const UNBILLED_ORDERS = {
 };
 
 /** The condition on `orders` that it is not cancelled, and has no bill or one with something still to pay. */
-export function isUnpaidOrder(): string {
+export function prepareUnpaidOrders(): string {
   ensureTempIndex(UNBILLED_ORDERS);
   return `+orders.status != 'cancelled' AND orders.id IN (
     SELECT id FROM temp.unbilled_orders

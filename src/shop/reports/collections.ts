@@ -1,6 +1,6 @@
 import { one, sqlValue } from '../../db/sql.ts';
 import { type Major, type Minor, toMajor } from '../../rules/money.ts';
-import { refundIssuedInWindow } from '../drawer/cash-indexes.ts';
+import { prepareRefundsInWindow } from '../drawer/cash-indexes.ts';
 import { sumPaidBills } from '../drawer/settled-bills.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import type { Bounds } from './report-dates.ts';
@@ -10,6 +10,6 @@ export function netCollections(bounds: Bounds, billCondition = 'TRUE'): { billCo
   const { billCount, paid } = sumPaidBills(bounds, billCondition);
   const refunded = sqlValue<Minor>(`
     SELECT TOTAL(r.amount_cents) FROM refunds AS r LEFT JOIN bills AS b ON b.id = r.bill_id
-    WHERE ${refundIssuedInWindow()} AND ${billCondition}`).get(bounds);
+    WHERE ${prepareRefundsInWindow()} AND ${billCondition}`).get(bounds);
   return { billCount, net: paid - toMajor(one(refunded), getTenantMinorUnitFactor()) };
 }

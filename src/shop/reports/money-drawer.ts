@@ -5,7 +5,7 @@ import type { Minor } from '../../rules/money.ts';
 import { sumCashMovements } from '../drawer/movement-store.ts';
 import { LINE_CENTS } from '../drawer/payment-lines.ts';
 import { CHANGE_USED_REASON } from '../drawer/records.ts';
-import { linesOfShifts } from '../drawer/shift-ownership.ts';
+import { prepareLinesOfShifts } from '../drawer/shift-ownership.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 
 /** The count is null until the shift has been closed. */
@@ -55,7 +55,7 @@ function shiftLinesOf(start: string, end: string): ShiftLine[] {
   const sessionIds = JSON.stringify(shifts.map((shift) => shift.session_id));
 
   const cashSales = sql<{ cash_session_id: number; cents: Minor }>(`
-    WITH ${linesOfShifts()}
+    WITH ${prepareLinesOfShifts()}
     SELECT cash_session_id, TOTAL(${LINE_CENTS}) AS cents FROM payment_lines WHERE method = 'cash'
     GROUP BY cash_session_id`).all({ sessionIds, factor: getTenantMinorUnitFactor() });
   const movements = sql<CashDrawerMovementRow>(

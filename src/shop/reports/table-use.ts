@@ -44,9 +44,9 @@ export function averageTableTurnMinutes(bounds: Bounds): number | null {
   return averageMinutes('o.created_at', 'o.completed_at', turns, bounds);
 }
 
-/** Every order that occupies a table is a sample. */
+/** The average covers every active order on an occupied table. */
 export function averageCurrentOccupancyMinutes(): number | null {
-  const seated = `(${ACTIVE_ORDERS} IN (SELECT id FROM tables WHERE status = 'occupied'))`;
+  const seated = `(${ACTIVE_ORDERS} AND +table_id IN (SELECT id FROM tables WHERE status = 'occupied'))`;
   return averageMinutes('created_at', '@now', seated, { now: now() });
 }
 

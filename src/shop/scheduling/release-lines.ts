@@ -21,7 +21,7 @@ class ReleaseHoldError extends Error {
 
 const HOLD_ERRORS = [ReleaseHoldError, InventoryServiceError, RecipeServiceError, SupplyServiceError];
 
-/** Whether the error is something that staff can put right in the catalog, as against a fault. */
+/** Whether staff can fix the error in the catalog. Any other error is a failure of the system. */
 export function isCatalogOrStockHoldError(error: unknown): error is Error {
   if (HOLD_ERRORS.some((kind) => error instanceof kind)) return true;
   return error instanceof Refusal && (error.status === 400 || error.status === 404);
@@ -84,12 +84,12 @@ function recordAddonDraws(line: OrderItemRow, product: ProductRow): AddonDraw[] 
     const counts = chosen.filter(({ groupId }) => groupId === group.id).map(({ count }) => count);
     const broken = brokenGroupRule(group, counts);
     if (!broken) continue;
-    const words = {
+    const messages = {
       single: `Add-on group "${group.name}" on "${product.name}" no longer allows multiple quantities.`,
       maximum: `Add-on group "${group.name}" on "${product.name}" exceeds maximum allowed (${broken.limit}).`,
       minimum: `Required add-on group "${group.name}" on "${product.name}" needs at least ${broken.limit} selection(s).`,
     };
-    hold(words[broken.rule]);
+    hold(messages[broken.rule]);
   }
   return chosen;
 }

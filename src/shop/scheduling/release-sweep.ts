@@ -10,7 +10,10 @@ import { blockOrder, type ReleaseResult, releaseScheduledOrder, type SweepTrigge
 const SCHEDULED_SWEEP_INTERVAL_MS = 10_000;
 const UNEXPECTED_FAILURE = 'Automatic release failed due to an unexpected error. Staff can retry release manually.';
 
-/** SQLite uses the partial index of waiting orders only when the query repeats that index's own condition. */
+/**
+ * SQLite uses the partial index of waiting orders only when the query repeats that index's own condition.
+ * Exported for tests.
+ */
 export const DUE_ORDERS_SQL = `
   SELECT id FROM orders
   WHERE release_status IN ('scheduled', 'blocked') AND release_status = 'scheduled'

@@ -1,6 +1,6 @@
 /**
  * The one operation that sends a scheduled or pay-first order to the kitchen. Its checks and writes are one synchronous
- * transaction, so when the sweep, a payment and a member of staff meet on one order, only the first takes its stock.
+ * transaction. So if the sweep, a payment and a member of staff all release one order, only the first takes its stock.
  */
 import { withTxn } from '../../db/connection.ts';
 import { hasActiveUnservedOrderItems } from '../../db/live-kitchen-orders.ts';
@@ -60,7 +60,7 @@ export function blockOrder(orderId: number, reason: string, at: string): void {
   emit('orderChanged', { orderId, change: 'order.release_blocked' });
 }
 
-/** Why the order is to stay as it is; undefined when it may go. */
+/** The reason not to release the order; undefined when it may be released. */
 function reasonToLeave(order: OrderRow, { trigger, nowMs }: Attempt): Decision | undefined {
   const manual = trigger === 'manual';
   if (hasEnded(order)) {
@@ -80,8 +80,8 @@ function reasonToLeave(order: OrderRow, { trigger, nowMs }: Attempt): Decision |
 
   if (manual) {
     if (isOneOf(['scheduled', 'blocked'], order.release_status)) return undefined;
-    const words = `Order cannot be released from state "${order.release_status}"`;
-    throw new ScheduledOrderError(409, words, 'INVALID_RELEASE_STATUS');
+    const message = `Order cannot be released from state "${order.release_status}"`;
+    throw new ScheduledOrderError(409, message, 'INVALID_RELEASE_STATUS');
   }
   if (order.release_status !== 'scheduled') return skipped('already_blocked');
   const isDue = !order.scheduled_for || parseDbTimestamp(order.scheduled_for).getTime() <= nowMs;
@@ -125,7 +125,7 @@ function releaseOrBlock(order: OrderRow, { trigger, actorUserId: asker, nowMs }:
   return { outcome: 'released' };
 }
 
-/** A paid order with nobody at a table and no kitchen screen to pass has nothing left to wait for. */
+/** A paid order that is not for a table and needs no more kitchen work is completed at its release. */
 function completesAtRelease({ id, type, table_id }: OrderRow): boolean {
   const kitchenIsDone = !isKdsEnabled() || !hasActiveUnservedOrderItems(id);
   return isOrderSettledAndNonRefunded(id) && kitchenIsDone && type !== 'dine_in' && !table_id;

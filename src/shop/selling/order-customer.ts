@@ -53,12 +53,12 @@ function assertCustomerMayChange(order: OrderRow, bills: readonly BillRow[], cus
   }
   const giftOwner = getOrderStampRedemptionCustomer(order.id);
   if (giftOwner && giftOwner !== customerId) {
-    const words = 'This order has a stamp-card gift for its customer; cancel that line first';
-    throw new StampRewardError(409, words, 'STAMPS_GIFT_ON_ORDER');
+    const message = 'This order has a stamp-card gift for its customer; cancel that line first';
+    throw new StampRewardError(409, message, 'STAMPS_GIFT_ON_ORDER');
   }
 }
 
-/** Only where some line lacks a usable tax snapshot; the lines that have one are then taxed again from it. */
+/** Runs only when some line has no usable tax snapshot. The lines that have one are then taxed again from it. */
 function retaxIncompleteOrder(order: OrderRow, customer: CustomerRow | null): void {
   const tenantInfo = getTenantTaxContext();
   if (!tenantInfo.taxes_enabled) return;

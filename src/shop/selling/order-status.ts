@@ -20,7 +20,7 @@ import { offersTextPin, type Requester, readPinOffer } from './order-gates.ts';
 import { moveRecordedStock } from './recorded-stock.ts';
 import { type ClosingStatus, closingRule, passSafeguards } from './status-safeguards.ts';
 
-/** The column that each target stamps. */
+/** The timestamp column that is set for each target status. */
 const STAMPS = {
   preparing: 'cooking_started_at',
   ready: 'ready_at',
@@ -94,16 +94,16 @@ function isClosing(target: Target): target is ClosingStatus {
 
 function assertScheduleAllows(order: OrderRow, target: Target): void {
   if (target !== 'cancelled' && isUnreleasedOrderRow(order)) {
-    const words = 'Scheduled order must be released to the kitchen before updating kitchen status.';
-    throw new Refusal(409, words, { code: 'ORDER_NOT_RELEASED' });
+    const message = 'Scheduled order must be released to the kitchen before updating kitchen status.';
+    throw new Refusal(409, message, { code: 'ORDER_NOT_RELEASED' });
   }
   if (
     target === 'cancelled' &&
     isScheduledOrderRow(order) &&
     evaluateOrderStatusPaymentBlock(order).hasCollectedFunds
   ) {
-    const words = 'Collected payment must be fully refunded before cancelling a scheduled order.';
-    throw new Refusal(409, words, { code: 'REFUND_REQUIRED_BEFORE_CANCEL' });
+    const message = 'Collected payment must be fully refunded before cancelling a scheduled order.';
+    throw new Refusal(409, message, { code: 'REFUND_REQUIRED_BEFORE_CANCEL' });
   }
 }
 

@@ -5,7 +5,7 @@ import { log } from '../../platform/log.ts';
 import { type Fields, fieldsOf, toText } from '../../rules/fields.ts';
 import { CompletionFailure } from '../../rules/refusal.ts';
 import { createOrSyncBillForOrder } from '../billing/creation.ts';
-import { admitOfflineSale, findLandedSale, landOfflineSale, type OfflineSale } from '../billing/offline-sales.ts';
+import { admitOfflineSale, findUploadedSale, type OfflineSale, recordOfflineSale } from '../billing/offline-sales.ts';
 import { emit } from '../events.ts';
 import { occupyTable } from '../floor/occupancy.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
@@ -14,7 +14,7 @@ import { loadOrderWithItems, type OrderWithItems } from '../orders/records.ts';
 import { ticketQr } from '../orders/tickets.ts';
 import { syncCustomerTagCounts } from './customer-tags.ts';
 import { insertOrder, type NewOrder } from './new-order.ts';
-import { landedSaleAnswer, offlineSaleTerms } from './offline-landing.ts';
+import { offlineSaleTerms, uploadedSaleAnswer } from './offline-upload.ts';
 import { checkAgainstStore, type OrderRequest, readOrderForm } from './order-request.ts';
 
 interface Placement {
@@ -23,11 +23,11 @@ interface Placement {
   answer: object;
 }
 
-/** Nothing waits between looking for an earlier sending and the commit, so two sendings cannot both find none. */
+/** There is no `await` between the look-up of an earlier request and the commit, so duplicates cannot both pass. */
 export async function placeOrder(body: Fields, senderId: string, idempotencyKey: string | null): Promise<Placement> {
   const form = readOrderForm(body);
-  const landedOrderId = findLandedSale(body.offline_sale, senderId);
-  if (landedOrderId !== null) return { isNew: false, answer: landedSaleAnswer(landedOrderId) };
+  const uploadedOrderId = findUploadedSale(body.offline_sale, senderId);
+  if (uploadedOrderId !== null) return { isNew: false, answer: uploadedSaleAnswer(uploadedOrderId) };
   const offlineSale = admitOfflineSale(body, senderId);
   const keyed = keyedRequest(senderId, idempotencyKey, body);
   const stored = getStoredOrderReplay(keyed);
@@ -48,7 +48,7 @@ function commitOrder(request: OrderRequest, sale: OfflineSale | null, senderId: 
   emit('orderPlaced', { orderId, sellerUserId: terms.sellerUserId });
   emit('orderChanged', { orderId, change: changeOf(request) });
 
-  const bill = sale ? landOfflineSale(placed, sale, senderId) : undefined;
+  const bill = sale ? recordOfflineSale(placed, sale, senderId) : undefined;
   if (type === 'dine_in' && table_id) occupyTable(table_id);
   if (request.schedule) {
     const details = { scheduled_for: request.schedule.scheduledForUtc, timezone: request.schedule.timezone };
@@ -84,12 +84,12 @@ async function withTicket(order: OrderWithItems, keyed: KeyedRequest | null): Pr
   try {
     storeOrderReplay(keyed, answer);
   } catch {
-    // The answer that was stored with the order stands, and a repeat draws the ticket again.
+    // The answer stored with the order is kept, and a retry generates the ticket again.
   }
   return answer;
 }
 
-/** A repeat may arrive before the first sending has stored its ticket. */
+/** A retry may arrive before the first request has stored its ticket. */
 async function replayOf({ order, qr_payload, qr_data_url }: Fields): Promise<object> {
   const { dispatch_policy, order_number } = fieldsOf(order);
   if (dispatch_policy !== 'on_payment') return { order };

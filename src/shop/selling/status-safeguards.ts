@@ -1,4 +1,4 @@
-/** What stands in the way of closing an order by hand, and the approval that overrides it. */
+/** The conditions that block closing an order by hand, and the approval that overrides them. */
 import type { OrderRow } from '../../db/rows/sales.ts';
 import type { PermissionId } from '../../rules/access/permissions.ts';
 import { isOneOf } from '../../rules/fields.ts';
@@ -16,7 +16,7 @@ type Safeguard = 'unsettled_payment' | 'kitchen_undelivered' | 'order_in_progres
 
 const STARTED_STATUSES = ['preparing', 'ready', 'served', 'completed'];
 
-/** Whoever lets an unpaid order be completed must be trusted with payments. */
+/** To approve the completion of an unpaid order, the approver also needs the permission to take payments. */
 export function closingRule(target: ClosingStatus, { paymentBlocksCompletion }: PaymentEvaluation): ApprovalRule {
   const permissions: PermissionId[] = ['orders.status.update'];
   if (target === 'cancelled') return { action: 'order-cancel', permissions: [...permissions, 'orders.item.cancel'] };
@@ -26,7 +26,7 @@ export function closingRule(target: ClosingStatus, { paymentBlocksCompletion }: 
   };
 }
 
-/** Runs in the transaction. Gives what the audit log must say of the override, which is nothing when none was needed. */
+/** Runs in the transaction. Returns the override's details for the audit log, or `{}` when none was needed. */
 export function passSafeguards(
   order: OrderRow,
   target: ClosingStatus,
@@ -36,7 +36,7 @@ export function passSafeguards(
   const undelivered = target === 'completed' ? checkKitchenDeliveryStatus(order.id).items : [];
   const safeguards = holdingSafeguards(order, target, payment, undelivered);
   if (safeguards.length === 0) return {};
-  if (!offersTextPin(offer)) throw new Refusal(400, missingPinWords(safeguards));
+  if (!offersTextPin(offer)) throw new Refusal(400, missingPinMessage(safeguards));
   const approver = confirmApprover(offer, closingRule(target, payment), verified);
 
   const { evaluatedBills, minorFactor } = payment;
@@ -69,7 +69,7 @@ function holdingSafeguards(order: OrderRow, target: ClosingStatus, payment: Paym
   return holding;
 }
 
-function missingPinWords(safeguards: readonly Safeguard[]): string {
+function missingPinMessage(safeguards: readonly Safeguard[]): string {
   if (safeguards.includes('order_in_progress')) return 'Manager PIN required to cancel order in progress';
   if (safeguards.includes('collected_funds')) return 'Manager PIN required to cancel order with collected payment';
   if (!safeguards.includes('kitchen_undelivered')) return 'Manager PIN required to complete unpaid order';

@@ -76,7 +76,7 @@ function nonNegative(value: unknown): number | undefined {
 }
 
 /** A line without a known product is skipped. A quote needs no permission for its price override. */
-function priceLine(item: Fields, isOnlineOrder: boolean, decimals: number): CartLine[] {
+function quoteLine(item: Fields, isOnlineOrder: boolean, decimals: number): CartLine[] {
   if (!item.product_id) return [];
   const productId = toText(item.product_id);
   const product = sql<ProductRow>('SELECT * FROM products WHERE id = ?').get(productId);
@@ -143,14 +143,14 @@ function rollupLines({ itemResults }: DocumentTaxes) {
 }
 
 /** Reads the request and prices its lines, discount and charges. */
-function priceCart(request: Fields) {
+function quoteCart(request: Fields) {
   const choices = readChargeChoices(request);
   if (!isList(request.items) || request.items.length === 0) throw new Refusal(400, 'Items are required');
   const tenant = getTenantTaxContext();
   const { currency } = tenant;
   const decimals = getCurrencyFractionDigits(currency);
   const isOnlineOrder = trimmedText(request.online_platform) !== '';
-  const lines = request.items.flatMap((item) => priceLine(fieldsOf(item), isOnlineOrder, decimals));
+  const lines = request.items.flatMap((item) => quoteLine(fieldsOf(item), isOnlineOrder, decimals));
   const subtotal = plainSum(lines.map((line) => line.subtotal));
   const charges = {
     packaging_charge: normalizeChargeAmount(request.packaging_charge, 'packaging'),
@@ -168,7 +168,7 @@ function priceCart(request: Fields) {
 }
 
 export function calculateTaxPreview(request: Fields) {
-  const { tenant, decimals, lines, subtotal, discount, charges, otherCharges, appliedCharges } = priceCart(request);
+  const { tenant, decimals, lines, subtotal, discount, charges, otherCharges, appliedCharges } = quoteCart(request);
   const { country, currency } = tenant;
   const minorFactor = getCurrencyMinorUnitFactor(currency);
   const taxes = calculateDocumentTaxes(tenant, {

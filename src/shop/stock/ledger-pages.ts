@@ -51,7 +51,7 @@ export function readQueryText(query: Fields, name: string, refusalFields?: Field
 }
 
 export function readPaging({ before_id, per_page }: Fields, refusalFields?: Fields): Paging {
-  const perPage = readPageSize(per_page, DEFAULT_PER_PAGE, MAX_PER_PAGE);
+  const perPage = readWholePageSize(per_page, DEFAULT_PER_PAGE, MAX_PER_PAGE);
   if (before_id === undefined) return { perPage };
   const beforeId = typeof before_id === 'string' && /^\d+$/.test(before_id) ? Number(before_id) : 0;
   if (isPositiveInteger(beforeId)) return { beforeId, perPage };
@@ -59,7 +59,7 @@ export function readPaging({ before_id, per_page }: Fields, refusalFields?: Fiel
 }
 
 /** Never refuses: whatever is not a positive whole number gives the default. */
-export function readPageSize(value: unknown, fallback: number, max: number): number {
+export function readWholePageSize(value: unknown, fallback: number, max: number): number {
   const size = toNumber(value);
   return Number.isInteger(size) && size > 0 ? Math.min(size, max) : fallback;
 }

@@ -35,7 +35,7 @@ function overrideCategoryIds(packId: string): unknown[] {
   return values.map((value) => fieldsOf(parseJson(value)).categoryId).filter((categoryId) => categoryId != null);
 }
 
-/** Faults of content come back as failed checks; only a pack without the structure of one throws. */
+/** Errors in the content are returned as failed checks. It throws only when the pack's structure is wrong. */
 export function validationChecklist(version: CountryPackVersionRow, publicKey?: string): PackValidation {
   if (parseJson(version.pack_json) === undefined) {
     return { valid: false, checks: [{ id: 1, passed: false, message: 'Pack JSON is invalid' }] };
@@ -55,9 +55,9 @@ export function validationChecklist(version: CountryPackVersionRow, publicKey?: 
   });
 }
 
-/** The checklist of a version that passes it; otherwise a refusal in these words, with the checklist. */
-export function requireValid(version: CountryPackVersionRow, words: string, publicKey?: string): PackValidation {
+/** The checklist of a version that passes it. Otherwise refuses with this message and the checklist. */
+export function requireValid(version: CountryPackVersionRow, message: string, publicKey?: string): PackValidation {
   const validation = validationChecklist(version, publicKey);
-  if (!validation.valid) throw new Refusal(400, words, { validation });
+  if (!validation.valid) throw new Refusal(400, message, { validation });
   return validation;
 }

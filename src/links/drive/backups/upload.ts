@@ -15,7 +15,7 @@ const PAUSES_BETWEEN_ATTEMPTS_MS = [250, 500];
 
 type Progress = (bytesSent: number) => void;
 
-/** Gives the id of the run's one file on Drive. It looks before it sends, and again whenever it heard no clear answer. */
+/** Returns the Drive file's id. To avoid duplicates, it looks for the file before uploading and after each failure. */
 export async function uploadSnapshot(
   drive: DriveClient,
   pending: PendingUpload,
@@ -31,8 +31,8 @@ export async function uploadSnapshot(
       if (id) return id;
       throw new DriveError('upload_failed', true, 'Drive named no id for the file');
     } catch (error) {
-      const landed = await findLandedUpload(drive, pending);
-      if (landed) return landed;
+      const uploaded = await findUploadedFile(drive, pending);
+      if (uploaded) return uploaded;
       const pause = PAUSES_BETWEEN_ATTEMPTS_MS[attempt];
       if (pause === undefined || !classifyDriveError(error).retryable) throw error;
       await delay(pause, undefined, { signal: drive.signal });
@@ -72,7 +72,7 @@ function identifyingProperties(drive: DriveClient, pending: PendingUpload) {
   };
 }
 
-async function findLandedUpload(drive: DriveClient, pending: PendingUpload): Promise<string | undefined> {
+async function findUploadedFile(drive: DriveClient, pending: PendingUpload): Promise<string | undefined> {
   try {
     return onlyMatch(drive, await findMatchingUploads(drive, pending), pending);
   } catch (error) {

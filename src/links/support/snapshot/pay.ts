@@ -49,7 +49,7 @@ export function payrollSection(today: string, asOf: string, rules: readonly Bonu
   };
 }
 
-/** Why a shift did or did not earn the check bonus. */
+/** Why a shift did or did not earn the check bonus. Exported for tests. */
 export function bonusNoteFor(shift: Shift, rules: readonly BonusHistoryEntry[]) {
   const { bill_count: bills, avg_check_cents } = shift;
   if (shift.check_bonus_cents > 0) return { code: 'paid' };

@@ -65,7 +65,9 @@ function readNaming(sent: unknown) {
 }
 
 function readAddonGroupIds(sent: unknown, categoryId?: string): string[] | undefined {
-  return validateAddonGroupIds(CATEGORY_LINKS, sent, categoryId, (words) => reject('addon_group_ids_invalid', words));
+  return validateAddonGroupIds(CATEGORY_LINKS, sent, categoryId, (message) =>
+    reject('addon_group_ids_invalid', message),
+  );
 }
 
 function readLooks({ description, color, icon }: Fields) {
@@ -76,7 +78,7 @@ function readLooks({ description, color, icon }: Fields) {
   };
 }
 
-/** Stored unchecked; what a column cannot hold, as its JSON text. */
+/** The value is not validated. One that the column cannot hold is stored as JSON text. */
 function sortOrderColumn(sent: unknown): number | string | null {
   return sent === null || typeof sent === 'number' || typeof sent === 'string' ? sent : JSON.stringify(sent);
 }

@@ -13,7 +13,7 @@ import { published, TaxDecimal, taxSum } from '../../../rules/tax/decimals.ts';
 import { resolveBillHistoricalTaxEntries } from '../../../rules/tax-history/bill.ts';
 import { aggregateDailyTaxRows } from '../../../rules/tax-history/daily-rows.ts';
 import { getMinorUnitRoundingTolerance } from '../../../rules/tax-history/entries.ts';
-import { refundIssuedInWindow } from '../../drawer/cash-indexes.ts';
+import { prepareRefundsInWindow } from '../../drawer/cash-indexes.ts';
 import { paymentMethodBreakdown } from '../../drawer/payment-methods.ts';
 import { listPaidBills } from '../../drawer/settled-bills.ts';
 import { getRegionalSnapshot } from '../../settings/regional.ts';
@@ -36,7 +36,7 @@ export function buildDailySalesExportDataset(range: DateRange) {
   const digits = store.currencyFractionDigits;
   const dates = daysOf(range);
   const refunds = sql<{ created_at: string; amount_cents: Minor }>(
-    `SELECT created_at, amount_cents FROM refunds AS r WHERE ${refundIssuedInWindow()}`,
+    `SELECT created_at, amount_cents FROM refunds AS r WHERE ${prepareRefundsInWindow()}`,
   ).all(boundsOf(range));
   const refundsByDay = groupBy(refunds, ({ created_at }) => dayHolding(dates, created_at));
   const refundedOn = (day: ReportDay) => sumOf(refundsByDay.get(day) ?? [], ({ amount_cents }) => amount_cents);

@@ -1,6 +1,6 @@
 import { sql, sqlValue } from '../../../db/sql.ts';
 import { type Major, type Minor, toMinor } from '../../../rules/money.ts';
-import { refundIssuedInWindow } from '../../drawer/cash-indexes.ts';
+import { prepareRefundsInWindow } from '../../drawer/cash-indexes.ts';
 import { PAID_IN_WINDOW } from '../../drawer/settled-bills.ts';
 import { getTenantMinorUnitFactor } from '../../settings/regional.ts';
 import { dayHolding, daysOf } from '../report-dates.ts';
@@ -25,7 +25,7 @@ export function readDays({ range, bounds, userId, today }: StaffView) {
 
   const refunds = sql<{ created_at: string; amount_cents: Minor }>(`
     SELECT r.created_at, r.amount_cents FROM refunds AS r LEFT JOIN bills AS b ON b.id = r.bill_id
-    WHERE ${refundIssuedInWindow()} AND ${OWN_BILL}`);
+    WHERE ${prepareRefundsInWindow()} AND ${OWN_BILL}`);
   for (const { created_at, amount_cents } of refunds.all({ ...bounds, userId })) {
     const day = dayHolding(days, created_at);
     if (day) day.sales_cents -= amount_cents;

@@ -2,7 +2,7 @@
 import { sql } from '../../../db/sql.ts';
 import { fieldsOf, parseJson } from '../../../rules/fields.ts';
 import type { Major, Minor } from '../../../rules/money.ts';
-import { refundIssuedInWindow } from '../../drawer/cash-indexes.ts';
+import { prepareRefundsInWindow } from '../../drawer/cash-indexes.ts';
 import { PLACED_IN_WINDOW } from '../live-lines.ts';
 import type { Person, StaffView } from './view.ts';
 
@@ -42,7 +42,7 @@ function refunds(view: StaffView): Issue[] {
     view,
     `SELECT r.created_at AS at, r.created_by AS user_id, o.order_number, r.amount_cents, r.reason, r.approved_by
      FROM refunds AS r LEFT JOIN bills AS b ON b.id = r.bill_id LEFT JOIN orders AS o ON o.id = b.order_id
-     WHERE ${refundIssuedInWindow()}`,
+     WHERE ${prepareRefundsInWindow()}`,
   ).map((row) => ({ kind: 'refund', ...row, approved_by: view.person(row.approved_by).name }));
 }
 
@@ -68,7 +68,7 @@ function cancelledOrders(view: StaffView): Issue[] {
   const canceller = latestActor(
     "action = 'status_changed' AND IIF(json_valid(details_json), details_json ->> '$.to', NULL) = 'cancelled'",
   );
-  // "+" keeps the planner on the range, and off every cancelled order there ever was.
+  // "+" makes SQLite search by the date range instead of reading every cancelled order.
   return eventsOf<{ amount: Major; by_creator: number }>(
     view,
     `SELECT COALESCE(o.cancelled_at, o.updated_at, o.created_at) AS at, COALESCE(${canceller}, o.user_id) AS user_id,
@@ -88,7 +88,7 @@ function typedPrices(view: StaffView): Issue[] {
   ).map((row) => ({ kind: 'price', ...row }));
 }
 
-/** Newest first. A discount is no issue, and one below a whole unit of the currency is mere rounding. */
+/** Newest first. Discounts are not listed as issues. One below a whole unit of the currency is only rounding. */
 export function orderDiscounts(view: StaffView) {
   const giver = latestActor("action IN ('order_discount_applied', 'item_discount_applied')");
   return eventsOf<{ amount: Major; reason: string | null }>(

@@ -30,18 +30,18 @@ function upload(by: Client, sale: object = {}, order: object = {}) {
   return by.post('/api/orders', { type: 'takeaway', items, offline_sale, ...order });
 }
 
-it('lands a sale as the seller’s, paid and served at its own time, and only once', async () => {
+it('records a sale as the seller’s, paid and served at its own time, and only once', async () => {
   const [cashier, manager, waiter] = [await shop.as('cashier'), await shop.as('manager'), await shop.as('server')];
-  const landed = await upload(manager, { sold_by: cashier.id, expected_total: 4.5 });
+  const uploaded = await upload(manager, { sold_by: cashier.id, expected_total: 4.5 });
   const created_at = '2026-03-10 12:10:00';
-  expect(landed).toMatchObject({ status: 201, body: { bill: { payment_status: 'paid', total: 4.5 } } });
-  expect(landed.body.order).toMatchObject({
+  expect(uploaded).toMatchObject({ status: 201, body: { bill: { payment_status: 'paid', total: 4.5 } } });
+  expect(uploaded.body.order).toMatchObject({
     status: 'completed',
     user_id: cashier.id,
     created_at,
     items: [{ status: 'served', created_at }],
   });
-  expect(auditOf(landed.body.order)).toMatchObject([['offline_sale_synced', { sold_by: cashier.id }]]);
+  expect(auditOf(uploaded.body.order)).toMatchObject([['offline_sale_synced', { sold_by: cashier.id }]]);
 
   sql('UPDATE products SET is_active = 0').run();
   expect(await upload(cashier)).toMatchObject({ status: 200, body: { order: { id: 1 }, bill: { id: 1 } } });

@@ -8,17 +8,17 @@ import { at, limitToCategories, useKitchen, voidLine } from './kitchen.ts';
 
 const { shop, kitchen } = useKitchen();
 
-/** Gives "ok", or the refusal's words after its status, where it has one. */
-type Door = (staff: Client, itemId: number, change: object) => Promise<string>;
+/** Gives "ok", or the refusal's messages after its status, where it has one. */
+type Endpoint = (staff: Client, itemId: number, change: object) => Promise<string>;
 
 const overHttp =
-  (listener: 'server' | 'kds', path: string): Door =>
+  (listener: 'server' | 'kds', path: string): Endpoint =>
   async (staff, itemId, change) => {
     const { status, body } = await shop.on(listener, staff).patch(`${path}/${itemId}/status`, change);
     return status === 200 ? 'ok' : `${status} ${body.error}`;
   };
 
-const overSocket: Door = async (staff, order_item_id, change) => {
+const overSocket: Endpoint = async (staff, order_item_id, change) => {
   const screen = await openScreen(shop, staff);
   screen.send({ type: 'status_update', order_item_id, ...change });
   const answer = (await screen.received()).at(-1);
@@ -41,7 +41,7 @@ const MAIN_API = {
   noStatus: `400 Valid status required: ${STATUSES}`,
 };
 
-const DOORS: [string, Door, typeof MAIN_API][] = [
+const ENDPOINTS: [string, Endpoint, typeof MAIN_API][] = [
   ['the order-items route', overHttp('server', '/api/order-items'), MAIN_API],
   ['the main API', overHttp('server', '/api/kds/items'), { ...MAIN_API, noStatus: '400 Status is required' }],
   [
@@ -72,8 +72,8 @@ const DOORS: [string, Door, typeof MAIN_API][] = [
   ],
 ];
 
-describe.each(DOORS)('%s', (_name, door, words) => {
-  it('refuses in its own words and changes nothing', async () => {
+describe.each(ENDPOINTS)('%s', (_name, endpoint, messages) => {
+  it('refuses with its own messages and changes nothing', async () => {
     const [coffee, sandwich] = (await kitchen.orderMixed()).items;
     const [later, laterVoided] = (await kitchen.orderMixed({ scheduled_for: '2026-03-10T15:00' })).items;
     voidLine(sandwich);
@@ -86,16 +86,16 @@ describe.each(DOORS)('%s', (_name, door, words) => {
     const ready = { status: 'ready' };
 
     expect({
-      missing: await door(shop.owner, 999, ready),
-      stale: await door(shop.owner, coffee.id, { ...ready, expected_status: 'preparing' }),
-      otherStation: await door(kitchen.cook, coffee.id, ready),
-      otherCategory: await door(kitchen.chef, coffee.id, ready),
-      voided: await door(shop.owner, sandwich.id, ready),
-      unreleased: await door(shop.owner, later.id, ready),
-      voidedAndUnreleased: await door(shop.owner, laterVoided.id, ready),
-      forbidden: await door(kitchen.barista, coffee.id, ready),
-      noStatus: await door(shop.owner, coffee.id, {}),
-    }).toEqual(words);
+      missing: await endpoint(shop.owner, 999, ready),
+      stale: await endpoint(shop.owner, coffee.id, { ...ready, expected_status: 'preparing' }),
+      otherStation: await endpoint(kitchen.cook, coffee.id, ready),
+      otherCategory: await endpoint(kitchen.chef, coffee.id, ready),
+      voided: await endpoint(shop.owner, sandwich.id, ready),
+      unreleased: await endpoint(shop.owner, later.id, ready),
+      voidedAndUnreleased: await endpoint(shop.owner, laterVoided.id, ready),
+      forbidden: await endpoint(kitchen.barista, coffee.id, ready),
+      noStatus: await endpoint(shop.owner, coffee.id, {}),
+    }).toEqual(messages);
     expect(stored()).toEqual(before);
   });
 
@@ -106,9 +106,11 @@ describe.each(DOORS)('%s', (_name, door, words) => {
       sqlValue("SELECT orders.status || ' ' || tables.status FROM orders JOIN tables ON tables.id = table_id").get();
     const watcher = await openScreen(shop, shop.owner, 'server');
 
-    expect(await door(kitchen.barista, order.items[0].id, { status: 'served', expected_status: 'pending' })).toBe('ok');
+    expect(await endpoint(kitchen.barista, order.items[0].id, { status: 'served', expected_status: 'pending' })).toBe(
+      'ok',
+    );
     expect(state()).toBe('preparing occupied');
-    expect(await door(kitchen.cook, order.items[1].id, { status: 'served' })).toBe('ok');
+    expect(await endpoint(kitchen.cook, order.items[1].id, { status: 'served' })).toBe('ok');
     expect(state()).toBe('completed available');
     expect((await watcher.received()).map(({ counts }) => counts)).toEqual([{ served: 1, pending: 1 }, {}]);
   });

@@ -1,4 +1,4 @@
-/** How placing differs for a counter sale that a till made and took payment for without the register. */
+/** The steps of placing an order that differ for a sale which a till made offline and has now uploaded. */
 import { sumOf } from '../../rules/lists.ts';
 import {
   OFFLINE_TILL_PRICE_REASON,
@@ -11,7 +11,7 @@ import { hydrateOrder } from '../orders/hydration.ts';
 import { parseRowJson, requireOrder } from '../orders/records.ts';
 import type { SaleTerms } from './new-order.ts';
 
-export function landedSaleAnswer(orderId: number) {
+export function uploadedSaleAnswer(orderId: number) {
   const bill = findFirstBill(orderId);
   return { order: hydrateOrder(requireOrder(orderId)), bill: bill ? parseRowJson(bill) : null };
 }
