@@ -9,6 +9,7 @@ import { dayStockReport } from '../shop/closing/day-stock.ts';
 import { serializeXlsx } from '../shop/closing/exports/tables.ts';
 import { customerCsvLines } from '../shop/customers/export.ts';
 import { listCustomers } from '../shop/customers/list.ts';
+import { listOrders } from '../shop/orders/order-list.ts';
 import { payrollReport } from '../shop/payroll/report.ts';
 import { runAccountingCheck } from '../shop/reports/accounting-check.ts';
 import { customerSalesSheet, customerSalesWorkbookLabels } from '../shop/reports/customer-sales.ts';
@@ -57,6 +58,8 @@ export const LONG_READS = {
   // Small, but the workbook library is slow to load.
   closeWorkbook: serializeXlsx,
 
+  // Sent as bytes: receiving and serializing so many objects would block the tills as long as building them does.
+  orderPage: (...args: Parameters<typeof listOrders>) => Buffer.from(JSON.stringify(listOrders(...args))),
   customers: listCustomers,
   customerCsv: customerCsvLines,
   tableSizes: listTableSizes,

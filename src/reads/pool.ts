@@ -11,17 +11,20 @@ import { ReaderProcess } from './reader-process.ts';
 const MAX_READERS = 2;
 const IDLE_MS = MINUTE_MS;
 
-/** The reads that wait or run, each with the promise of its end. */
+/** The reads that are waiting or running, each with a promise that settles when it ends. */
 const reads = new Map<AbortController, Promise<unknown>>();
-/** The last one was used most recently, and so is the likeliest to have what is asked for in its cache. */
+/** The last one was used most recently, so its cache is the most likely to be useful. */
 const idleReaders = new Map<ReaderProcess, NodeJS.Timeout>();
 const waiting = new Set<() => void>();
 let running = 0;
 
+/** Gives the read. It is called only when a reader is ready for it. */
+export type PrepareRead = () => Read | Promise<Read>;
+
 /** The signal cancels the read, which then fails with the signal's reason. */
-export function runRead(read: Read, signal: AbortSignal): Promise<unknown> {
+export function runRead(prepare: PrepareRead, signal: AbortSignal): Promise<unknown> {
   const control = new AbortController();
-  const result = runInTurn(read, AbortSignal.any([signal, control.signal])).finally(() => reads.delete(control));
+  const result = runInTurn(prepare, AbortSignal.any([signal, control.signal])).finally(() => reads.delete(control));
   reads.set(control, result);
   return result;
 }
@@ -37,13 +40,13 @@ export async function stopReaders(): Promise<void> {
   await Promise.all([...idleReaders.keys()].map((reader) => wake(reader).stop()));
 }
 
-async function runInTurn(read: Read, signal: AbortSignal): Promise<unknown> {
+async function runInTurn(prepare: PrepareRead, signal: AbortSignal): Promise<unknown> {
   signal.throwIfAborted();
   if (running < MAX_READERS) running += 1;
   else await waitForTurn(signal);
   try {
     signal.throwIfAborted();
-    return await runOn(takeReader(), read, signal);
+    return await runOn(takeReader(), prepare, signal);
   } finally {
     passTurnOn();
   }
@@ -64,11 +67,12 @@ function passTurnOn(): void {
   else running -= 1;
 }
 
-async function runOn(reader: ReaderProcess, read: Read, signal: AbortSignal): Promise<unknown> {
+async function runOn(reader: ReaderProcess, prepare: PrepareRead, signal: AbortSignal): Promise<unknown> {
   const stop = () => void reader.stop();
   signal.addEventListener('abort', stop);
   try {
     await reader.ask({ kind: 'begin', databasePath: getDatabase().name });
+    const read = await prepare();
     // Taken after the snapshot, so that neither the time nor the list is older than anything in it.
     const shift = getOpenSession();
     return await reader.ask({ kind: 'run', read, time: Date.now(), openShift: shift && listShiftBills(shift) });

@@ -1,15 +1,16 @@
-import { type ChildProcess, fork } from 'node:child_process';
+import { type ChildProcess, fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { get, type IncomingMessage } from 'node:http';
 import { json } from 'node:stream/consumers';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { stopRegister } from '../../src/app/register.ts';
 import { getDatabase } from '../../src/db/connection.ts';
-import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
+import { waitForDatabaseRequests, withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { log } from '../../src/platform/log.ts';
+import { runRead, stopReaders } from '../../src/reads/pool.ts';
 import { backUp, restore, useBackupShop, WITH_PIN } from '../support/backup.ts';
 import type { Json } from '../support/client.ts';
 import { holdTimers, until } from '../support/clock.ts';
@@ -19,6 +20,7 @@ import { line, sell } from '../support/sale.ts';
 import { openShift } from '../support/shift.ts';
 
 vi.mock('node:child_process', { spy: true });
+vi.mock('../../src/reads/pool.ts', { spy: true });
 
 let menu: Menu;
 const shop = useBackupShop({
@@ -42,6 +44,8 @@ function isLogPinned(): boolean {
   db.pragma('busy_timeout = 0');
   return db.pragma('wal_checkpoint(TRUNCATE)', { simple: true }) !== 0;
 }
+
+const exportFiles = () => readdirSync(shop.dataDir).filter((name) => name.includes('export'));
 
 const ENDLESS = '/api/reports/accounting-check';
 
@@ -70,6 +74,14 @@ async function request(path: string) {
   const headers = { authorization: `Bearer ${await shop.owner.token()}` };
   return get(shop.owner.origin + path, { headers, agent: false }).on('error', () => {});
 }
+
+/** Stands in for a register that can be killed. Prints the reader's process id once the accounting check is on its way. */
+const ASK_A_READER = `
+  import { fork } from 'node:child_process';
+  const reader = fork('src/reads/reader.ts', { execArgv: ['--import', 'tsx'], serialization: 'advanced', stdio: 'ignore' });
+  reader.send({ kind: 'begin', databasePath: process.argv[1] });
+  const run = { kind: 'run', read: { name: 'accountingCheck', args: [] }, time: 0 };
+  reader.once('message', () => reader.send(run, () => process.stdout.write(String(reader.pid))));`;
 
 const takings = async () => (await report(shop.owner, 'financial-summary')).financialSummary.grossCollected;
 
@@ -109,12 +121,18 @@ describe('beside a read that does not end', () => {
 
   it('lets further reads wait for two readers, and ends them all before maintenance begins', async () => {
     makeEndless();
-    const replies = [1, 2, 3].map(() => shop.owner.get(ENDLESS));
+    vi.mocked(runRead).mockClear();
+    const replies = [1, 2].map(() => shop.owner.get(ENDLESS));
     await until(() => livingReaders().length === 2 && isLogPinned());
+    replies.push(shop.owner.get('/api/db/export'));
+    await until(() => vi.mocked(runRead).mock.calls.length === 3);
     await shop.owner.get('/api/orders').ok();
     expect(livingReaders()).toHaveLength(2);
+    expect(exportFiles()).toEqual([]);
     expect(await withDatabaseMaintenanceLock(isLogPinned)).toBe(false);
     expect((await Promise.all(replies)).map(({ status }) => status)).toEqual([503, 503, 503]);
+    await waitForDatabaseRequests();
+    expect(sql('SELECT * FROM local_diagnostics').all()).toEqual([]);
   });
 
   it('fails only that request when its reader dies', async () => {
@@ -124,6 +142,32 @@ describe('beside a read that does not end', () => {
     expect(await reply).toMatchObject({ status: 500, body: { error: 'Failed to run the accounting check' } });
     expect(await takings()).toBe(0);
   });
+});
+
+it('ends a busy reader when the register is killed', async () => {
+  makeEndless();
+  const register = spawn(process.execPath, ['--input-type=module', '--eval', ASK_A_READER, getDatabase().name]);
+  onTestFinished(() => void register.kill('SIGKILL'));
+  const readerId = Number(await once(register.stdout, 'data'));
+  onTestFinished(() => void (isLogPinned() && process.kill(readerId, 'SIGKILL')));
+  expect(isLogPinned()).toBe(true);
+  register.kill('SIGKILL');
+  await until(() => !isLogPinned());
+});
+
+it('gives a large page of past orders from a reader, as a small one is given without', async () => {
+  await sell(shop.owner, [line(menu.cake), line(menu.tea)]);
+  await stopReaders();
+  const small = await shop.owner.get('/api/orders?type=takeaway');
+  for (const list of ['view=active', 'view=unpaid', 'status=pending,ready', 'board_status=ready', 'today=1']) {
+    await shop.owner.get(`/api/orders?${list}&per_page=500`).ok();
+  }
+  expect(livingReaders()).toEqual([]);
+
+  const large = await shop.owner.get('/api/orders?type=takeaway&per_page=500');
+  expect(livingReaders()).toHaveLength(1);
+  expect(small.body.orders).toHaveLength(1);
+  expect(large.body).toEqual(small.body);
 });
 
 it('answers many reads at once, and ends its readers when they are idle', async () => {
@@ -156,7 +200,7 @@ it('exports one moment, and holds neither the log nor a visible file for a clien
 
   await sell(shop.owner, [line(menu.tea)]);
   expect(isLogPinned()).toBe(false);
-  expect(readdirSync(shop.dataDir).filter((name) => name.includes('export'))).toEqual([]);
+  expect(exportFiles()).toEqual([]);
   await backUp(shop);
 
   const { exported_at, data }: Json = await json(download);

@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises';
 import type { Response } from 'express';
 import { getDbPath } from '../../db/paths.ts';
 import { log } from '../../platform/log.ts';
-import { runRead } from '../../reads/pool.ts';
+import { type PrepareRead, runRead } from '../../reads/pool.ts';
 import type { FileReadName, ReadArguments, ReadResult, ValueReadName } from '../../reads/protocol.ts';
 import { MINUTE_MS } from '../../rules/durations.ts';
 import { errorCode } from '../../rules/errors.ts';
@@ -15,7 +15,7 @@ import { attachmentHeaders, type Download } from './answer.ts';
 import type { ApiRequest } from './request.ts';
 import { getHttpRequestSignal } from './request-tracking.ts';
 
-/** A download that makes no progress for this long is cut off, which frees its file. */
+/** A download that makes no progress is cut off after one to two times this, which frees its file. */
 const STALLED_MS = 5 * MINUTE_MS;
 const BYTES_PER_CHUNK = 256 * 1024;
 
@@ -28,9 +28,7 @@ export function longRead<Name extends ValueReadName>(
   name: Name,
   ...args: ReadArguments<Name>
 ): Promise<ReadResult<Name>> {
-  const result = runRead({ name, args }, cancellationOf(req));
-  req.leaveDatabaseAdmission?.();
-  return result as Promise<ReadResult<Name>>;
+  return readFor(req, () => ({ name, args }), cancellationOf(req)) as Promise<ReadResult<Name>>;
 }
 
 /**
@@ -47,18 +45,31 @@ export async function longDownload<Name extends FileReadName>(
   const signal = cancellationOf(req);
   // Beside the database, because the system's temporary folder may be held in memory.
   const filePath = join(dirname(getDbPath()), `.mirel-export-${randomBytes(8).toString('hex')}`);
-  const file = await open(filePath, 'wx+', 0o600);
+  let file!: FileHandle;
+  // Created as late as possible: if the register is killed before the reader unlinks the file, it stays on disk.
+  const prepare = async () => {
+    file = await open(filePath, 'wx+', 0o600);
+    return { name, args, filePath };
+  };
   try {
-    const written = runRead({ name, args, filePath }, signal);
-    req.leaveDatabaseAdmission?.();
-    await written;
+    await readFor(req, prepare, signal);
     const { size } = await file.stat();
     res.set({ ...attachmentHeaders(download), 'Content-Length': String(size) });
     await transfer(file, res, signal);
   } finally {
-    await file.close();
+    await file?.close();
     await rm(filePath, { force: true });
   }
+}
+
+function readFor(req: ApiRequest, prepare: PrepareRead, signal: AbortSignal): Promise<unknown> {
+  const result = runRead(prepare, signal);
+  req.leaveDatabaseAdmission?.();
+  return result.catch((error) => {
+    // A cancelled read is not recorded as a failure, just like a request that is refused during maintenance.
+    if (error instanceof Refusal && error.status === 503) req.diagnosticsCaptured = true;
+    throw error;
+  });
 }
 
 async function transfer(file: FileHandle, res: Response, signal: AbortSignal): Promise<void> {
