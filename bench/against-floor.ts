@@ -1,4 +1,4 @@
-/** The register in a new shop, held against the floor server. */
+/** The register in a new shop, compared with the floor server. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Cafe, signIn } from './cafe.ts';
 import { Client } from './client.ts';

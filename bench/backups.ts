@@ -17,7 +17,7 @@ const KEPT_BACKUPS = 5;
 /** The register first looks whether a backup is due 120 seconds after its start. */
 const JUST_BEFORE_BACKUP_MS = 115_000;
 const BACKUP_TIMEOUT_MS = 300_000;
-/** A large file's name is gone before its space is free. */
+/** A large file disappears from its folder before its disk space is freed. */
 const REMOVAL_MS = 2000;
 
 export async function timeBackups(dataDir: string, cafe: Cafe): Promise<void> {

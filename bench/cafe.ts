@@ -38,7 +38,7 @@ export async function setUpCafe(register: Server): Promise<Cafe> {
     service_model: 'finedine',
   });
   const owner = await signIn(register);
-  // The automatic backup is measured by itself, and must not fall into another measurement.
+  // The automatic backup is measured separately, and must not run during another measurement.
   await owner.send('PUT', '/api/db-tools/local-backup', { enabled: false });
   const items = await createMenu(owner);
   await enableTax(owner);

@@ -24,7 +24,7 @@ const NAMES = [
   ['สมชาย มาลี อนันต์', 'ใจดี สุขใจ'],
 ].map((lists) => lists.map((list) => list.split(' ')));
 
-/** Each copy's ids lie this far beyond those of the copy before it. No table gains more rows in the model day. */
+/** Added to the ids for each further copy. It is more than the rows that any table gains in the model day. */
 const ID_STEP = 10_000;
 
 const movedId = (column: string) => `${column} + @offset`;
@@ -49,7 +49,7 @@ const SOLD_STOCK = {
   },
 };
 
-/** What a copy changes besides ids and dates, and which rows belong to the model day where not all do. */
+/** For each table: what a copy changes besides ids and dates, and, if not all rows, which belong to the model day. */
 const DAY_TABLES: Record<string, { changes: Record<string, string>; where?: string }> = {
   orders: { changes: { order_number: movedNumber('order_number'), customer_id: someCustomer('id') } },
   order_items: { changes: { order_id: movedId('order_id') } },
@@ -156,7 +156,10 @@ function copyModelDay(db: Database.Database): void {
   }
 }
 
-/** The opening stock came first, today's numbers begin at 1, Z numbers go on, and stock equals its ledger. */
+/**
+ * Dates the opening stock before the history, restarts today's numbers at 1, continues the Z numbers, and sets the
+ * stock to its ledger's total.
+ */
 function settleBooks(db: Database.Database): void {
   db.exec(`
     UPDATE inventory_movements SET created_at = date(created_at, '-${DAYS} days') || ' 00:00:00' WHERE id < ${ID_STEP};

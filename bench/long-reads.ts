@@ -124,7 +124,7 @@ export async function timeLongReads(dataDir: string, cafe: Cafe, build?: string)
   return readings;
 }
 
-/** A read that the register cannot manage is a finding, and the other reads are still worth having. */
+/** A read that fails is reported, and the benchmark goes on with the other reads. */
 function reportServerError(error: unknown): number {
   if (!(error instanceof RefusedRequest) || error.status < 500) throw error;
   console.log(error.message);

@@ -13,7 +13,7 @@ const OPEN_TABLES = 12;
 const SCREENS = 20;
 const NAME_TARGET = 3;
 
-/** Each is a regular's, and also that of hundreds of customers whose orders only the old shop has. */
+/** Each name belongs to a regular, and also to hundreds of customers who have orders only in the old shop. */
 const NAMES = { 'Latin name': 'Anna', 'Cyrillic name': 'Анна', 'Arabic name': 'فاطمة', 'one Chinese character': '王' };
 
 const search = (text = '') => `/api/orders?search=${encodeURIComponent(text)}`;

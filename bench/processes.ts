@@ -9,7 +9,7 @@ import { sumOf } from '../src/rules/lists.ts';
 import { Client } from './client.ts';
 import { options } from './options.ts';
 
-/** Apart from a `dist/` that may be in use, but in the project as that is: elsewhere Node would parse the bundle twice. */
+/** Not `dist/`, which may be in use. It must be inside the project, or Node would parse the bundle twice. */
 const BUILD_FOLDER = 'release/bench';
 const MEASURED_BUILD = options.build ?? BUILD_FOLDER;
 const FLOOR = join(BUILD_FOLDER, 'floor.mjs');

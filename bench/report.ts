@@ -10,7 +10,7 @@ export function printRow(label: string, ...cells: string[]): void {
   console.log(label.padEnd(LABEL_WIDTH) + cells.map((cell) => cell.padStart(CELL_WIDTH)).join(''));
 }
 
-/** A figure beside the one that it is held against, their ratio and the most that the ratio should be. */
+/** Prints a figure, the one that it is compared with, their ratio and the limit for that ratio. */
 export function printRatio(
   label: string,
   [base = 0, figure = 0]: readonly number[],

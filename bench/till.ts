@@ -30,7 +30,7 @@ export class Till {
     private readonly cafe: Cafe,
   ) {}
 
-  /** Opens the shift and takes the first looks, whose time it gives. */
+  /** Opens the shift, and gives the time that a till's first reads take. */
   async startTrading(): Promise<number> {
     await this.openShift();
     return timed(() => Promise.all(FIRST_LOOKS.map((path) => this.client.get(path))));
@@ -51,7 +51,7 @@ export class Till {
     return duration;
   }
 
-  /** An address may read orders 120 times a minute, so the reads come as from many tills behind a local proxy. */
+  /** One address may read orders 120 times a minute, so the reads pretend to come from many tills behind a proxy. */
   timeRead(path: string): Promise<number> {
     const till = { 'x-forwarded-for': `192.168.1.${1 + (this.reads++ % 200)}` };
     return timed(() => this.client.send('GET', path, undefined, till));

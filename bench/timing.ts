@@ -11,7 +11,7 @@ export function median(values: readonly number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 }
 
-/** The median of each trial. They take turns, so that whatever else the machine is doing weighs on all alike. */
+/** The median of each trial. They take turns, so that other load on the machine affects all of them equally. */
 export async function interleaved(rounds: number, warmUps: number, trials: readonly Trial[]): Promise<number[]> {
   const runs = trials.map((trial) => ({ trial, durations: [] as number[] }));
   for (let round = 0; round < warmUps + rounds; round++) {

@@ -33,7 +33,7 @@ class PatientClient extends Client {
   }
 }
 
-/** A register that has stood still for seconds closes its idle connections before it reads from them. */
+/** A register that was blocked for seconds closes its idle connections before it reads from them. */
 function wasNotTaken(error: unknown): boolean {
   if (error instanceof RefusedRequest) return error.status === 503;
   return error instanceof Error && 'code' in error && error.code === 'ECONNRESET';

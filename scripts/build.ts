@@ -32,7 +32,7 @@ await build({
   alias: { 'better-sqlite3': 'better-sqlite3-desktop' },
 });
 
-// A sandboxed bridge script can load nothing but Electron, and only as CommonJS, so each is one closed file.
+// A sandboxed bridge script can load only Electron, and only as CommonJS, so each is bundled into one file.
 await build({
   entryPoints: {
     preload: 'src/desktop/preload/main-window.ts',

@@ -10,7 +10,7 @@ export interface ListedRoute {
   readonly mount: string;
   readonly method: Route[0];
   readonly path: string;
-  /** One list a guard. The caller needs one permission of every list. */
+  /** One list per guard. The caller needs one permission of every list. */
   readonly permissions: readonly (readonly string[])[];
 }
 

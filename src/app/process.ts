@@ -20,7 +20,7 @@ const ESCAPED_ERRORS = [
 
 let leaving: Promise<void> | undefined;
 
-/** Makes this process the register of its data folder. False when another one already is; the caller then leaves. */
+/** Makes this process the register of its data folder. False when another one already is; the caller then exits. */
 export function claimProcess(logFolder: string): boolean {
   startLogFile(logFolder);
   log.debug('[Log] Log files location:', dirname(logFilePath() ?? '') + sep);
@@ -97,7 +97,7 @@ function exit(code: number): void {
   else process.exit(code);
 }
 
-/** A fault in one corner must not close the shop. */
+/** An uncaught error in one feature must not stop the register. */
 function surviveEscapedErrors(): void {
   for (const [origin, line, capture_point] of ESCAPED_ERRORS) {
     process.on(origin, (error: unknown) => {
@@ -107,7 +107,7 @@ function surviveEscapedErrors(): void {
       emit('errorEscaped', { origin, error });
     });
   }
-  // Once the terminal or pipe is gone, every log line would fail, and the failure be logged, without end.
+  // Once the terminal or pipe is closed, each log line would fail and log its own failure, in an endless loop.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 }
 

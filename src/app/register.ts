@@ -18,10 +18,10 @@ import { wire } from './wire.ts';
 
 const TAX_PACK_CHECK_DELAY_MS = 5000;
 
-/** How a start-up ends when it finds, between two steps, that a shutdown has been requested. */
+/** Thrown when the start-up finds, between two steps, that a shutdown has been requested. */
 export const STARTUP_OVERTAKEN = createShutdownCancellationError('Standalone server');
 
-/** The one start-up sequence, with or without a window. The host has been set. What it started, the shutdown stops. */
+/** The start-up sequence, with or without a window. Set the host first. The shutdown stops whatever this started. */
 export async function startRegister(): Promise<Ports> {
   const mayUseNetwork = !envFlag('MIREL_E2E_SKIP_OPTIONAL_NETWORK');
   runtime.state = 'starting';
@@ -76,7 +76,7 @@ function openDatabase(): void {
   fillTempIndexes();
 }
 
-/** The till must open even when one of the listener's companions cannot. */
+/** The register must start even when one of the services that start with the main listener fails. */
 async function startServer(): Promise<void> {
   await mainListener.start();
   for (const name of ['WhatsApp', ...LISTENER_COMPANIONS] as const) {

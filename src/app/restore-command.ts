@@ -40,13 +40,13 @@ export async function runRestoreCommand(logFolder: string): Promise<0 | 1> {
   }
 }
 
-/** Opening a database that is not there would create one. An interrupted replacement brings its database back. */
+/** Opening a missing database would create one. A replacement journal counts too: recovery restores its database. */
 function hasShop(): boolean {
   if (statSync(getDbPath(), { throwIfNoEntry: false })?.size) return true;
   return existsSync(getBackupDir()) && listJournals(getBackupDir()).length > 0;
 }
 
-/** Nothing else runs here, so the conflict is with an earlier replacement. Without a Drive sign-in that one settles. */
+/** Nothing else runs here, so the conflict is with an unfinished replacement. Removing the Drive token resolves it. */
 function explainConflict(): string {
   return `conflict. An earlier restore or reset was cut short, and it is not known whether the Google Drive sign-in still belongs to this database. Delete ${tokenPath()} and run the command again; connect Google Drive anew afterwards.`;
 }

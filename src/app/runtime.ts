@@ -17,9 +17,9 @@ export interface Shell {
 
 interface Runtime {
   state: RuntimeState;
-  /** The process is on its way out. */
+  /** The process is quitting. */
   isQuitting: boolean;
-  /** The start-up failed by itself, not because a shutdown overtook it. A later quit then exits with 1. */
+  /** The start-up failed, and not because a shutdown interrupted it. A later quit then exits with 1. */
   startupFailure: boolean;
   /** The installer ends the process, so no quit or signal may. */
   isInstallingUpdate: boolean;

@@ -48,7 +48,7 @@ export type ListedService = (typeof LISTENER_COMPANIONS)[number] | (typeof BACKG
 /** The three named here have places of their own in `register.ts` and `shutdown.ts`. */
 interface Services extends Record<ListedService, Service> {
   WhatsApp: Service & {
-    /** Told at the moment a shutdown is requested, long before its own turn to stop. */
+    /** Called as soon as a shutdown is requested, before `stop`. */
     onShutdownRequested(): void;
   };
   printer: Pick<Service, 'start'>;

@@ -18,7 +18,7 @@ const usingDatabase = (name: string, run: () => unknown): ShutdownStep => ({ nam
 const SHUTDOWN_STEPS: readonly ShutdownStep[] = [
   { name: 'tray', run: () => runtime.shell?.destroyTray() },
   { name: 'raster surface', run: () => SERVICES['raster surface'].stop() },
-  // Ahead of the main listener, to which it forwards its calls.
+  // Stopped before the main listener, to which it forwards its calls.
   usingDatabase('Server App', () => serverAppListener.stop()),
   usingDatabase('Main server', stopServer),
   usingDatabase('KDS server', () => kitchenListener.stop()),
@@ -43,19 +43,19 @@ export function isShutdownRequested(): boolean {
   return shutdownSignal.aborted;
 }
 
-/** True once the shutdown has run to its end, well or badly. */
+/** True once the shutdown has ended, whether it succeeded or failed. */
 export function hasCleanupFinished(): boolean {
   return isCleanupOver;
 }
 
-/** Tells all running work to wind up. Nothing is closed until `runCleanup`. */
+/** Tells all running work to stop. Nothing is closed until `runCleanup`. */
 export function requestShutdown(): void {
   beginShutdown();
   runtime.isQuitting = true;
   runtime.state = 'stopping';
 }
 
-/** Runs the shutdown, once a process however many ways lead to it. */
+/** Runs the shutdown only once, however often it is called. */
 export function runCleanup(): Promise<void> {
   if (!cleanup) {
     beginShutdown();

@@ -6,7 +6,7 @@ import { fieldsOf, isOneOf, toText } from '../rules/fields.ts';
 
 const UNUSABLE_PATH_CODES = ['EACCES', 'EPERM', 'EROFS', 'EEXIST', 'ENOTDIR'];
 
-/** One line for a failure that the owner can put right. Undefined for any other, which is reported with its stack. */
+/** One line for a failure that the owner can fix. Undefined for any other, which is reported with its stack. */
 export function explainStartupFailure(error: unknown): string | undefined {
   if (error instanceof StartupError) return error.message;
   if (error instanceof SchemaVersionMismatchError || errorCode(error) === 'ERR_DATABASE_MISSING') return toText(error);

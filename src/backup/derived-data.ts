@@ -5,11 +5,11 @@ import { hasTable } from '../db/tables.ts';
 import { now } from '../db/timestamps.ts';
 import { log } from '../platform/log.ts';
 
-/** What follows from the rows, and so must be worked out again once they have been replaced. */
+/** Data that is derived from the rows, and so must be rebuilt after they are replaced. */
 
 const SEARCH_INDEXES = ['orders_search_fts', 'customers_search_fts'];
 
-/** Keeps new order and bill numbers clear of those that came with the rows. */
+/** Keeps new order and bill numbers from colliding with those in the new rows. */
 export function rebuildSequences(db: Database): void {
   executeSequenceRepair(db);
   upsertSettings({ sequence_repair_completed_at: now(), sequence_repair_pending: '0' });

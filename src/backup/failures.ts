@@ -6,7 +6,7 @@ export function reasonOf(error: unknown, fallback = 'unknown error'): string {
   return errorMessage(error) || fallback;
 }
 
-/** Logs why an operation failed, and tells its caller no more than that it did. */
+/** Logs why an operation failed. The caller learns only that it failed. */
 export function reportFailure(logLine: string, error: unknown, message: string): Refusal {
   log.error(logLine, error);
   return new Refusal(500, message);

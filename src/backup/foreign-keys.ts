@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import { getForeignKeyViolationKeys } from '../db/replacement/foreign-key-violations.ts';
 
-/** The dangling references that the live database had before a replacement. Those may stay; no others may come. */
+/** The dangling references that the live database had before a replacement. They may stay, but none may be added. */
 export type Baseline = ReadonlySet<string>;
 
 export function countNewViolations(db: Database, baseline: Baseline): number {

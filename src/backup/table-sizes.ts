@@ -2,7 +2,7 @@ import { getDatabase } from '../db/connection.ts';
 import { sqlValue } from '../db/sql.ts';
 import { countTableRows, isSafeIdentifier } from '../db/tables.ts';
 
-/** Every table with its number of rows, the search indexes and their shadows included. */
+/** Every table with its number of rows, including the search indexes and their shadow tables. */
 export function listTableSizes(): { name: string; rows: number }[] {
   return sqlValue<string>(
     `SELECT name FROM sqlite_master

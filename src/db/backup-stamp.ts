@@ -1,6 +1,6 @@
 import Database from 'better-sqlite3';
 
-/** Turns a copy of the database into a backup: one self-contained file that says what it is and who made it. */
+/** Turns a copy of the database into a backup: one self-contained file, stamped with its schema and app version. */
 export function stampBackupFile(path: string, schemaVersion: number, appVersion: string): void {
   const backup = new Database(path);
   try {

@@ -29,13 +29,13 @@ export function closeDatabase(): void {
 
 /**
  * Aborts when the shop's data is next replaced: by a restore, an import or a reset, but not by a backup. Work that
- * waits for the network takes it first and ends once it has aborted, for the rows and keys that it read are gone.
+ * waits for the network gets this signal first and stops when it aborts, because the rows and keys it read are gone.
  */
 export function replacementSignal(): AbortSignal {
   return replacement.signal;
 }
 
-/** A change of connection announces itself. Whoever replaces the rows on the same connection calls this. */
+/** Aborts `replacementSignal`. Opening or closing does this already; call it after replacing the rows in place. */
 export function announceReplacement(): void {
   const ended = replacement;
   replacement = new AbortController();
@@ -46,7 +46,7 @@ export function isDatabaseOpen(): boolean {
   return live !== undefined;
 }
 
-/** From here on `getDatabase` refuses. There is no way back. */
+/** After this, `getDatabase` throws. It cannot be undone. */
 export function closeDatabaseAccess(): void {
   accessClosed = true;
 }
@@ -112,7 +112,7 @@ export function withTxn<T>(work: () => T): T {
   return result;
 }
 
-/** `withTxn` for the operations whose failures report an outcome: it tells a failed commit from failed work. */
+/** `withTxn` for operations that report the outcome of a failure: it distinguishes a failed commit from failed work. */
 export function withReportedTxn<T>(work: () => T): T {
   let workDone = false;
   try {

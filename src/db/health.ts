@@ -8,7 +8,7 @@ export type DbHealth = { ok: true } | { ok: false; error: string };
 
 const LOGGED_VIOLATIONS = 5;
 
-/** A verdict lasts as long as the connection that it was reached on. */
+/** The result of the integrity check, kept for each connection. */
 const integrityErrors = new WeakMap<Database, string>();
 
 export function getDbHealth(): DbHealth {

@@ -13,7 +13,10 @@ export function assertDatabaseNotLost(dbPath: string): void {
   }
 }
 
-/** Records that this installation has had a database. A failure costs only the guard, so it never fails the open. */
+/**
+ * Records that this installation has had a database. A failure is only logged: the database opens, but its loss would
+ * not be detected.
+ */
 export function writeInitializedMarker(): void {
   if (!isGuarded()) return;
   const write = () => writeFileSync(getDbInitializedMarkerPath(), now());
@@ -32,7 +35,7 @@ export function writeInitializedMarker(): void {
   }
 }
 
-/** SQLite takes a file of one byte for an empty one, and would make a new database of either. */
+/** SQLite treats a one-byte file as empty, and would create a new database in it. */
 function holdsNoDatabase(dbPath: string): boolean {
   return !existsSync(dbPath) || statSync(dbPath).size <= 1;
 }

@@ -1,4 +1,4 @@
-/** The pattern that finds this very text anywhere, for `LIKE ? ESCAPE '!'`. */
+/** The pattern that finds exactly this text at any position, for `LIKE ? ESCAPE '!'`. */
 export function containsPattern(text: string): string {
   return `%${text.replace(/[!%_]/g, '!$&')}%`;
 }

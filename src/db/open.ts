@@ -65,8 +65,8 @@ export function initDatabase(
 }
 
 /**
- * A file that is refused never becomes the live connection, so nothing can write to it. The rights are checked first:
- * SQLite opens a read-only file without complaint, and leaves read-only companions beside it.
+ * A file that is refused never becomes the live connection, so nothing can write to it. File permissions are checked
+ * first: SQLite opens a read-only file without an error, and leaves read-only "-wal" and "-shm" files beside it.
  */
 function openSupportedFile(dbPath: string): Database.Database {
   for (const path of [dirname(dbPath), dbPath, ...companionsOf(dbPath)]) assertWritable(path);

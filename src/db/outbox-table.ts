@@ -1,7 +1,7 @@
 import { sql } from './sql.ts';
 import { now } from './timestamps.ts';
 
-/** The columns by which every outbox follows a delivery. */
+/** The columns in which every outbox tracks a delivery. */
 export interface OutboxRow {
   status: 'pending' | 'sending' | 'delivered' | 'failed';
   attempt_count: number;
@@ -38,7 +38,7 @@ export class OutboxTable<Row extends OutboxRow> {
     ).all();
   }
 
-  /** For the start of a run, when a row can only be "sending" because the run before was cut off. No attempt is counted. */
+  /** Call at the start of a run: a row that is still "sending" then was interrupted. No attempt is counted. */
   reclaimInterrupted(changes: Partial<OutboxRow> = {}): void {
     const keys = this.listSending().map(({ key }) => key);
     this.update(keys, { status: 'failed', ...changes });

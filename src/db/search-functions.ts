@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 
-/** SQLite's own LIKE folds the case of ASCII letters only, and cannot see past the punctuation of a phone number. */
+/** SQLite's own LIKE ignores the case of ASCII letters only, and cannot ignore the punctuation in a phone number. */
 export function registerOrderSearchFunctions(db: Database): void {
   try {
     db.function('orders_search_contains', { deterministic: true }, (value: unknown, query: unknown) =>

@@ -10,7 +10,7 @@ export function getNextSequence(series: string, bucket: string): number {
     currentConnection(),
   );
   try {
-    // Run to its end: stopping at the first row would hide a failure of the commit.
+    // Use `all`, not `get`: stopping at the first row would hide a failure of the commit.
     return one(draw.all(series, bucket)[0]);
   } catch (cause) {
     throw new Error(`Failed to generate sequence for ${series}`, { cause });

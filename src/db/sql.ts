@@ -1,13 +1,13 @@
 import type { Database, RunResult } from 'better-sqlite3';
 import { getDatabase } from './connection.ts';
 
-/** What SQLite can be given. A number is bound as REAL, so make an integer text before it meets a TEXT column. */
+/** What SQLite can be given. A number is bound as REAL, so convert an integer to text for a TEXT column. */
 export type SqlValue = string | number | bigint | Buffer | null;
 
 /** Positional values, or one record for `@named` parameters. */
 type Bindings = SqlValue[] | [named: object];
 
-/** Statements put together from filters are bounded in number by the code, but not to few. */
+/** Statements that are built from filters are limited in number, but there can be many. */
 const MAX_CACHED_STATEMENTS = 2000;
 
 type StatementCache = WeakMap<Database, Map<string, unknown>>;
@@ -22,7 +22,7 @@ export interface Query<Row> {
   run(...values: Bindings): RunResult;
 }
 
-/** The statement for this text, prepared once a connection. */
+/** The statement for this text, prepared once per connection. */
 export function sql<Row = never>(text: string, db: Database = getDatabase()): Query<Row> {
   return cached(rowStatements, db, text, () => db.prepare<unknown[], Row>(text));
 }

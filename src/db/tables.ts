@@ -10,7 +10,7 @@ export function quoteIdentifier(name: string): string {
   return `"${name.replaceAll('"', '""')}"`;
 }
 
-/** The tables that hold data: not SQLite's own, the search indexes with their shadows, or a backup's stamp. */
+/** The tables that hold data: not SQLite's own, the search indexes and their shadow tables, or a backup's stamp. */
 export function getTables(db: Database): string[] {
   try {
     return sqlValue<string>(

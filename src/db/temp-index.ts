@@ -2,18 +2,21 @@ import type { Database } from 'better-sqlite3';
 import { getDatabase, withTxn } from './connection.ts';
 import { sql, sqlValue } from './sql.ts';
 
-/** A table of this connection alone that stands in for an index which the stored schema lacks. */
+/** A TEMP table that is used in place of an index which the stored schema lacks. Only this connection sees it. */
 interface TempIndex {
   readonly table: string;
-  /** Creates the table and the triggers that keep it, unless they exist. Each trigger is named `<table>_…`, the insert trigger `<table>_ai`. */
+  /**
+   * Creates the table and the triggers that update it, unless they exist. Each trigger is named `<table>_…`, the insert
+   * trigger `<table>_ai`.
+   */
   readonly schema: string;
   /** Fills the empty table. */
   readonly fill: string;
 }
 
 /**
- * Builds the table on first use, and again when another program has written to the file, unseen by the triggers. Whether
- * it stands is asked of SQLite and not remembered here, because a rollback around this call takes it away again.
+ * Builds the table on first use, and again when another program has written to the file, which the triggers miss. Every
+ * call asks SQLite whether the table exists, because a rollback of the caller's transaction can remove it.
  */
 export function ensureTempIndex({ table, schema, fill }: TempIndex): void {
   const dataVersion = sqlValue<number>('PRAGMA data_version').get() ?? null;
@@ -30,7 +33,7 @@ export function ensureTempIndex({ table, schema, fill }: TempIndex): void {
   });
 }
 
-/** For a transaction that rewrites whole tables: nothing is kept up row by row, and each table is built anew on its next use. */
+/** Drops the triggers, for a transaction that rewrites whole tables. Each TEMP table is rebuilt on its next use. */
 export function retireTempIndexes(db: Database): void {
   const triggers = sqlValue<string>(
     `SELECT keeper.name FROM sqlite_temp_master keeper JOIN sqlite_temp_master kept ON keeper.name GLOB kept.name || '_*'

@@ -39,7 +39,7 @@ export function createElectronHost(): Host {
   };
 }
 
-/** Electron keys the instance lock by this folder, so it is settled first. */
+/** Electron's instance lock depends on this folder, so it is set first. */
 function settleDataFolder(): string {
   let folder = envText('MIREL_E2E_USER_DATA_DIR');
   if (!folder && process.platform === 'linux') {

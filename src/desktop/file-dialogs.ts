@@ -1,4 +1,4 @@
-/** The native file dialogs. They stand free of the main window, and give null when cancelled. */
+/** The native file dialogs. They have no parent window, and return null when cancelled. */
 import { join } from 'node:path';
 import { dialog, type FileFilter } from 'electron';
 import { host } from '../platform/host.ts';

@@ -48,7 +48,9 @@ export class BackgroundSender {
     this.#delayedRun = setTimeout(() => this.runOnce(), delayMs).unref();
   }
 
-  /** Joins the run in progress, if there is one. What a backup or restore holds up waits for the next tick. */
+  /**
+   * Joins the run in progress, if there is one. During a backup or restore no run starts; the next tick tries again.
+   */
   async runOnce(): Promise<void> {
     if (!this.#isStopped && !isDatabaseMaintenanceActive()) this.#running ??= this.#run();
     await this.#running;

@@ -17,7 +17,7 @@ export function isOfficialReleaseBuild(): boolean {
   return host().isPackaged && readBuildStamp().official_release === true;
 }
 
-/** The analytics project that the release workflow stamped in, as far as it did. */
+/** The analytics token and host that the release workflow stamped into the build. Either may be missing. */
 export function readBuildPostHogSettings(): { token?: string; host?: string } {
   const { posthog_project_token, posthog_host } = readBuildStamp();
   return { token: trimmedText(posthog_project_token) || undefined, host: trimmedText(posthog_host) || undefined };

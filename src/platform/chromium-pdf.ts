@@ -21,7 +21,7 @@ export async function printToPdfWithChromium({ fileUrl, pageSize, allows }: PdfJ
     executablePath,
     // Chromium refuses to start its sandbox as root.
     chromiumSandbox: process.getuid?.() !== 0,
-    // A preconnect is no request either.
+    // A preconnect bypasses the request filter, so name lookups are blocked too.
     args: ['--host-resolver-rules=MAP * ~NOTFOUND'],
     // The register has its own shutdown.
     handleSIGINT: false,

@@ -2,7 +2,7 @@ import Database from 'better-sqlite3';
 import { errorCode, errorMessage } from '../rules/errors.ts';
 import { assertWritable, StartupError } from './startup-error.ts';
 
-/** Referenced for the life of the process: a collected connection would give its lock up. */
+/** Kept for the life of the process: a garbage-collected connection would release its lock. */
 const heldLocks: Database.Database[] = [];
 
 /**

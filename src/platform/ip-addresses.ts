@@ -36,7 +36,7 @@ for (const [network, prefixLength] of [...LOCAL_IPV4, ...RESERVED_IPV4]) {
   for (const carrier of IPV4_CARRIERS) outboundBlockList.addSubnet(carrier + network, 96 + prefixLength, 'ipv6');
 }
 
-/** One spelling an address, so that an IPv4 client and its IPv4-mapped form share every counter. */
+/** One form for each address, so that an IPv4 client and its IPv4-mapped form share every counter. */
 export function normalizeIpForRateLimit(address: string): string {
   return address.toLowerCase().replace(/^::ffff:/, '');
 }
@@ -54,7 +54,7 @@ export function isAllowedPrivateIp(address: string): boolean {
   return localRanges.some(({ first, last }) => value >= first && value <= last);
 }
 
-/** Whether a fetch on someone's behalf must stay away from this address. Whatever is no address is refused too. */
+/** Whether a fetch on someone's behalf must not go to this address. Also true for text that is not an IP address. */
 export function isBlockedSsrfTarget(address: string): boolean {
   const withoutZone = address.replace(/%.*/, '');
   if (!isIP(address)) return true;

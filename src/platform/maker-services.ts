@@ -17,7 +17,7 @@ export function telemetryUrl(): string | null {
   return admittedUrl(envText('MIREL_TELEMETRY_URL'));
 }
 
-/** An empty text stands for the default server. Throws for an address that is not admitted. */
+/** An empty text means the default server. Throws for an address that is not allowed. */
 export function normalizeCloudServerUrl(raw: string | null | undefined): string {
   return normalizeServerUrl(raw?.trim() || DEFAULT_CLOUD_SERVER_URL);
 }

@@ -58,7 +58,7 @@ function publish(bonjour: Bonjour): void {
   }
 }
 
-/** Nothing is withdrawn: a socket that is not bound would never report that it has sent the withdrawal. */
+/** Does not unpublish the name: on a socket that is not bound, that call would never finish. */
 function giveUp(error: unknown): void {
   log.warn('[mDNS] Could not start Bonjour:', error);
   takeAdvertiser()?.destroy();

@@ -13,7 +13,7 @@ export class OfflineModeError extends Error {
   }
 }
 
-/** Reads the stored switch, which lies above this layer. */
+/** Reads the stored setting. It is a seam because this layer may not import the database. */
 export const storedOfflineMode = seam<() => string | null>('the offline-mode setting');
 
 const listeners = new Set<() => void>();

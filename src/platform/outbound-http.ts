@@ -10,7 +10,9 @@ export interface OutboundRequest extends RequestInit {
   readonly fetchImpl?: typeof fetch;
 }
 
-/** `fetch` for everything that leaves the shop: refused in offline mode, cut off by a switch-on, and always bounded. */
+/**
+ * `fetch` for every request that leaves the shop. Offline mode refuses or aborts it, and it always has a time limit.
+ */
 export async function fetchOutside(url: string | URL, request: OutboundRequest): Promise<Response> {
   const { feature, timeoutMs, signal, fetchImpl = fetch, ...init } = request;
   assertOnlineAllowed(feature);

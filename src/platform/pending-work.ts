@@ -2,7 +2,7 @@
 export class PendingWork {
   readonly #running = new Set<Promise<unknown>>();
 
-  /** Gives the work back. Its failure remains the caller's to handle. */
+  /** Returns the same promise. The caller must still handle its failure. */
   track<T>(work: Promise<T>): Promise<T> {
     const forget = () => this.#running.delete(work);
     this.#running.add(work);

@@ -9,7 +9,7 @@ import { isBlockedSsrfTarget } from './ip-addresses.ts';
 export const HOST_NOT_FOUND = 'ENOTFOUND';
 export const BODY_TOO_LARGE = 'ERR_BODY_TOO_LARGE';
 
-/** What a fetch takes from the outside world. Only code can hand in another: no setting relaxes the block list. */
+/** The network access that a fetch uses. Only code can replace it: no setting relaxes the block list. */
 export interface Network {
   createResolver(): {
     resolve4(host: string): Promise<string[]>;
@@ -99,7 +99,7 @@ export async function fetchPinnedHttps(
 
 function pinnedTo(address: string): LookupFunction {
   const family = isIP(address);
-  // Later, as a real lookup answers: a connection that fails at once must find its listeners in place.
+  // Answers asynchronously, like a real lookup, so that the error listeners exist before a connection can fail.
   return (_hostname, { all }, found) =>
     setImmediate(() => (all ? found(null, [{ address, family }]) : found(null, address, family)));
 }

@@ -1,4 +1,4 @@
-/** A place where low code needs an answer from high code. `app/wire.ts` fills every seam before the register starts. */
+/** A place where a lower layer calls a higher one. `app/wire.ts` fills every seam before the register starts. */
 export interface Seam<T> {
   provide(implementation: T): void;
   get(): T;

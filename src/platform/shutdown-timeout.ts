@@ -30,7 +30,7 @@ export function isShutdownTimeout(error: unknown): boolean {
   return error instanceof AggregateError && error.errors.some(isShutdownTimeout);
 }
 
-/** The error of a start that a stop overtook. */
+/** The error for a start that was cancelled by a shutdown. */
 export function createShutdownCancellationError(label: string): CodedError {
   return new CodedError('ERR_SHUTDOWN_ABORTED', `${label} startup cancelled during shutdown`);
 }

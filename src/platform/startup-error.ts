@@ -1,7 +1,7 @@
 import { accessSync, constants } from 'node:fs';
 import { errorCode } from '../rules/errors.ts';
 
-/** A failure that the owner can put right. Its message is one line that names the path and says what to do. */
+/** A failure that the owner can fix. Its message is one line that names the path and says what to do. */
 export class StartupError extends Error {}
 
 /** Passes when nothing is at the path yet. */

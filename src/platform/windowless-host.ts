@@ -32,7 +32,7 @@ export function createWindowlessHost(restoreFile?: string): Host {
     acquireInstanceLock: () => acquireFileLock(join(dataDir, 'instance.lock')),
     // Straight to the console: a sign-in address has no place in the log file.
     openExternal: async (url) => console.log(`Open this address in a browser: ${url}`),
-    // The command line stands in for the open dialog.
+    // The file named on the command line replaces the open dialog.
     chooseRestoreFile: async () => (restoreFile ? resolve(restoreFile) : null),
     showErrorBox: (title, message) => console.error(`${title}\n${message}`),
     whenRasterRendererReady: async () => {},

@@ -1,4 +1,4 @@
-/** Reduces the free text of a failed print to what the diagnostics may know of it. */
+/** Reduces the free text of a failed print to the few facts that the diagnostics may record. */
 import type { PRINT_FAILURE_CLASSES } from '../rules/diagnostics/fact-values.ts';
 import { sanitizePowerShellStderr } from './windows/error-stream.ts';
 
@@ -12,7 +12,7 @@ type Sign = string | RegExp | readonly string[];
 /** The first class with a sign in the lower-cased text wins. */
 const SIGNS: readonly (readonly [PrintFailureClass, ...Sign[]])[] = [
   ['not_configured', 'no printer configured', 'no windows printer configured', 'no default destination'],
-  // The prefix keeps a missing file of our own from passing for a missing queue.
+  // With the "lp:" prefix, a missing file of our own is not mistaken for a missing queue.
   ['not_configured', 'lp: no such file or directory', 'printer or class does not exist', 'not found in macos printers'],
   ['offline', 'offline', 'disconnected', 'printer is not available', NETWORK_UNREACHABLE_RE],
   ['needs_attention', 'out of paper', 'paper jam', 'cover is open', 'needs attention', 'reported an error'],

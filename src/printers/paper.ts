@@ -4,7 +4,7 @@ import { type PrinterDescription, resolvePrinterContext } from '../print/escpos/
 import type { EncodingOptions } from '../print/layouts/sheet.ts';
 import type { Fields } from '../rules/fields.ts';
 
-/** What a till may ask of the encoding. */
+/** The encoding options that a till may set. */
 export interface TextOptions {
   useUnicode?: boolean;
   /** Overrides the printer's profile. */

@@ -1,4 +1,4 @@
-/** The operating system's printing, as far as the transports and the detection reach it. */
+/** The parts of the operating system's printing that the transports and the detection use. */
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { envFlag } from '../platform/environment.ts';

@@ -25,7 +25,7 @@ const PLACEHOLDER_BUSINESS = {
 /** `columns` is there for a pack template, which may be narrower than the paper. */
 export type FormattedReceipt = EncodedSheet & { columns?: number };
 
-/** Serves the native rendering and, with raster capabilities and `preserveCurrencySymbol`, the raster pass. */
+/** Used for printing as text and, with raster capabilities and `preserveCurrencySymbol`, for the raster pass. */
 export function formatReceipt(
   stored: ReceiptRecords,
   template: unknown,

@@ -24,7 +24,7 @@ export function readPrinterChanges(body: Fields, stored: PrinterRow): PrinterCha
   return validatePrinterFields({ ...body, name: trimmedIfText(body.name) }, stored);
 }
 
-/** The fields are judged in the order in which they stand here. */
+/** The fields are validated in the order in which they are written here. */
 function validatePrinterFields(body: Fields, stored?: PrinterRow): PrinterChanges {
   const sent = <T>(field: string, read: (value: unknown, field: string) => T) =>
     body[field] === undefined ? undefined : read(body[field], field);

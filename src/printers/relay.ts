@@ -1,6 +1,6 @@
 /**
- * Lets a device without a printer print on one that has. The register only holds the bytes, in memory and briefly: a
- * ticket that nobody prints within a minute fails rather than print late. No timer runs; the calls sweep.
+ * Lets a device without a printer print on a device that has one. The register only holds the bytes in memory: a ticket
+ * that nobody prints within a minute fails rather than print late. There is no timer; calls check for expiry.
  */
 import { randomUUID } from 'node:crypto';
 import { MINUTE_MS } from '../rules/durations.ts';

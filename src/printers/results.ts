@@ -4,7 +4,9 @@ import { classifyPrintFailure, type PrintFailureClass } from './failure-classes.
 
 /** How every job and transport ends. None of them throws. */
 export interface PrintDispatchResult {
-  /** The transport took every byte, or the output was handed back. Nothing is known of the paper. */
+  /**
+   * The transport accepted every byte, or the output was returned to the till. It does not prove that paper came out.
+   */
   ok: boolean;
   /** For staff; it never reaches the diagnostics. */
   detail?: string;
@@ -14,7 +16,7 @@ export interface PrintDispatchResult {
   driverName?: string;
   printerStatus?: number;
   warnings?: PrintWarning[];
-  /** With `connection_type`, from the jobs that a till may have to send to its own printer. */
+  /** Set together with `connection_type`, by jobs that a till may have to send to its own printer. */
   bytes?: Buffer;
   connection_type?: PrinterRow['connection_type'];
 }

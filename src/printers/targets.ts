@@ -4,7 +4,7 @@ import { sql } from '../db/sql.ts';
 import { log } from '../platform/log.ts';
 import { refuse } from '../rules/refusal.ts';
 
-/** A stored printer, or one of the two stand-ins with id 0: the till's own printer and the preview's. */
+/** A stored printer, or one of the two placeholders with id 0: the till's own printer and the preview printer. */
 export interface PrintTarget extends Partial<Omit<PrinterRow, 'id'>> {
   id: string | 0;
   name: string;

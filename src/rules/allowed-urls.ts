@@ -29,7 +29,7 @@ export function isSafeWhatsAppShareUrl(text: string): boolean {
   return url !== null && /^\/\d*$/.test(url.pathname);
 }
 
-/** The bot token is part of the path, so a malformed token could otherwise steer the call elsewhere. */
+/** The bot token is part of the path, so without this check a malformed token could send the call elsewhere. */
 export function isTelegramApiUrl(text: string): boolean {
   const url = httpsUrlOn(TELEGRAM_API_HOST, text);
   return url !== null && !url.search && !url.hash && /^\/bot\d{1,20}:[\w-]{20,100}\/[A-Za-z]{1,40}$/.test(url.pathname);

@@ -4,7 +4,7 @@ export interface Backoff {
   readonly maxMs: number;
 }
 
-/** Of everything that goes to the admin service from an outbox. */
+/** For everything that an outbox sends to the admin service. */
 export const OUTBOX_BACKOFF: Backoff = { firstMs: 2000, maxMs: 256_000 };
 
 /** `failures` includes the one that has just happened. */

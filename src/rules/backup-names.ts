@@ -13,7 +13,7 @@ export function isRestoreSafetyCopyName(fileName: string): boolean {
   return fileName.startsWith('mirel-backup-') && fileName.includes('-pre-restore-') && fileName.endsWith('.db');
 }
 
-/** A backup's version stamp, which has exactly one spelling: decimal digits without a leading zero. */
+/** A backup's schema version. Only one form is valid: decimal digits without a leading zero. */
 export function parseCanonicalSchemaVersion(value: unknown): number | null {
   if (typeof value !== 'string' || !/^(0|[1-9]\d*)$/.test(value)) return null;
   return Number.isSafeInteger(Number(value)) ? Number(value) : null;

@@ -44,7 +44,7 @@ export function decodeQuoteV1Field(cell: string): string {
   return QUOTE_V1_ADDED_APOSTROPHE.test(cell) ? cell.slice(1) : cell;
 }
 
-/** For files without the marker: an apostrophe goes only where the stored value proves that the writer added it. */
+/** For files without the marker: an apostrophe is removed only when the stored value shows that the writer added it. */
 export function decodeLegacyProvenField(csvValue: string, storedValue: string | null | undefined): string {
   if (!storedValue || !FORMULA_TRIGGER_PREFIX.test(storedValue)) return csvValue;
   return csvValue === `'${storedValue}`.trimEnd() ? storedValue : csvValue;

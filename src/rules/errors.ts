@@ -20,7 +20,7 @@ export class CodedError extends Error {
   }
 }
 
-/** What was read, or undefined when reading throws: for sources whose absence or damage is no fault. */
+/** The result of `read`, or undefined when it throws. For sources that may be missing or damaged. */
 export function unlessUnreadable<T>(read: () => T): T | undefined {
   try {
     return read();
@@ -29,7 +29,7 @@ export function unlessUnreadable<T>(read: () => T): T | undefined {
   }
 }
 
-/** A test that throws has failed. */
+/** The result of the test, or false when it throws. */
 export function holds(test: () => boolean): boolean {
   return unlessUnreadable(test) ?? false;
 }

@@ -15,7 +15,7 @@ const ENTITIES: Readonly<Record<string, string>> = {
   "'": '&#39;',
 };
 
-/** Attribute values must stand in quotes. */
+/** Attribute values must be in quotes. */
 export function html(parts: TemplateStringsArray, ...values: HtmlContent[]): Html {
   return new Html(parts.reduce((markup, part, index) => markup + render(values[index - 1]) + part));
 }

@@ -6,7 +6,7 @@ export interface RefusalDiagnosis {
   readonly facts?: Readonly<Record<string, string | number>>;
 }
 
-/** An operation's "no": the status and words to answer with, and any further fields of the answer. */
+/** A refused operation: the HTTP status and message to answer with, and any further fields of the answer. */
 export class Refusal extends Error {
   constructor(
     readonly status: number,
@@ -24,7 +24,7 @@ export function refuse(...reason: ConstructorParameters<typeof Refusal>): never 
   throw new Refusal(...reason);
 }
 
-/** The commit itself broke, so nobody can say whether the change stands. */
+/** The commit itself failed, so it is unknown whether the change was saved. */
 export class CommitFailure extends Error {
   constructor(cause: unknown) {
     super('The change could not be committed', { cause });
@@ -32,7 +32,7 @@ export class CommitFailure extends Error {
   }
 }
 
-/** Something broke after the operation's change had been committed, so the change stands. */
+/** A step failed after the operation's change was committed, so the change is saved. */
 export class CompletionFailure extends Error {
   constructor(cause: unknown) {
     super('The change was applied, but completing the operation failed', { cause });
@@ -40,7 +40,7 @@ export class CompletionFailure extends Error {
   }
 }
 
-/** Runs the steps that follow a commit, so that their failure is never taken for "nothing happened". */
+/** Runs the steps that follow a commit, so that their failure is never mistaken for "nothing was saved". */
 export function completing<T>(steps: () => T): T {
   try {
     return steps();

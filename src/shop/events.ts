@@ -21,10 +21,10 @@ export interface ShopEvents {
   billPaid: { billId: number; orderId: number; pointsEarned: number };
   /** An optional feature was used. Only names and counts, as usage statistics may carry them. */
   featureUsed: { feature: string; action: string; check_count?: number };
-  /** First-run setup has made a store of this installation. */
+  /** First-run setup has finished. */
   setupCompleted: { profile: string; serviceModel: string; businessType: string };
   staffEdited: { userId: string };
-  /** The store's registered address has moved with a change to its owners. */
+  /** The store's registered e-mail address changed because an owner's account changed. */
   ownerEmailChanged: Record<string, never>;
   /** Someone counted the drawer and closed the shift. The automatic close of a forgotten one is not announced. */
   shiftClosed: { sessionId: number; closureId: number };
@@ -47,7 +47,7 @@ export function on<Name extends keyof ShopEvents>(name: Name, listener: Listener
   table[name] = [...(table[name] ?? []), listener];
 }
 
-/** Tells the listeners once the surrounding transaction has committed. One that fails is logged and fails nothing. */
+/** Tells the listeners once the surrounding transaction has committed. A listener's failure is only logged. */
 export function emit<Name extends keyof ShopEvents>(name: Name, event: ShopEvents[Name]): void {
   const report = (error: unknown) => log.error(`[Events] A listener of ${name} failed:`, error);
   afterCommit(() => {

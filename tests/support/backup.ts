@@ -76,7 +76,7 @@ export function backupFolder(): string[] {
   return readdirSync(getBackupDir());
 }
 
-/** Journals, snapshots and the boundary's intent: a replacement that has ended leaves none. */
+/** The journals, snapshots and ".pending" files that exist. A finished replacement leaves none. */
 export function leftovers(): string[] {
   return [...backupFolder(), ...readdirSync(host().dataDir)].filter((name) => /-recovery-|\.pending$/.test(name));
 }

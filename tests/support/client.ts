@@ -9,7 +9,7 @@ export interface Reply {
   bytes: Buffer;
 }
 
-/** A reply to come. `await call.ok()` is its body, and fails the test unless the status is 2xx. */
+/** A pending reply. `await call.ok()` is its body, and fails the test unless the status is 2xx. */
 export type Call = Promise<Reply> & { ok(): Promise<Json> };
 
 type HeaderFields = Record<string, string>;

@@ -4,7 +4,7 @@ import { onTestFinished, vi } from 'vitest';
 /** Where every test of the running register begins: a Tuesday, 08:00 in New York. */
 export const TEST_START = '2026-03-10T12:00:00Z';
 
-/** The time of day stands still until a test moves it. Timers stay real, because sockets need them. */
+/** The time of day is frozen until a test moves it. Timers stay real, because sockets need them. */
 export const clock = {
   set(instant: string | number | Date): void {
     vi.setSystemTime(instant);

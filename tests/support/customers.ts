@@ -19,7 +19,7 @@ export function giveStamps(owner: Client, customer: { id: string }, quantity: nu
   return owner.post(`/api/customers/${customer.id}/stamps/adjust`, { quantity }).ok();
 }
 
-/** Fills the wallet of a customer with a phone, as an import from another programme does: once a number. */
+/** Fills a customer's wallet through the import from another programme. It works only once per phone number. */
 export function giveBonus(owner: Client, { name, phone }: { name: string; phone: string }, balance: number) {
   const batch = { source: 'Paper cards', entries: [{ name, phone, balance }], dry_run: false };
   return owner.post('/api/customers/loyalty-import', batch).ok();

@@ -2,7 +2,7 @@ import { waitForDiagnostics } from '../../src/shop/diagnostics/background.ts';
 import { captureOperationFailure } from '../../src/shop/diagnostics/capture.ts';
 import { rowsOf } from './rows.ts';
 
-/** Captures a failure that happened so many hours ago, and waits for all that it sets off. */
+/** Captures a failure that happened `hoursAgo` hours ago, and waits for all the work that this starts. */
 export function capture(hoursAgo = 0, correlation_id?: string): Promise<void> {
   const occurred_at = new Date(Date.now() - hoursAgo * 3_600_000).toISOString();
   captureOperationFailure({

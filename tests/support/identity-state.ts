@@ -19,7 +19,7 @@ export function forgetIdentityState(): void {
   forgetPasswordChangeAttempts();
 }
 
-/** Notes the encrypted files of the data folder, the Master PIN among them, and returns what puts them back. */
+/** Saves the data folder's encrypted files, including the Master PIN, and returns a function that restores them. */
 export function snapshotSecureFiles(dataDir: string): () => void {
   const list = () => readdirSync(dataDir).flatMap((name) => (name.endsWith('.enc') ? [join(dataDir, name)] : []));
   const contents = list().map((path) => [path, readFileSync(path)] as const);

@@ -26,7 +26,7 @@ export interface RegisterOptions {
 export class Register {
   dataDir = '';
   ports = { server: 0, kds: 0, serverApp: 0 };
-  /** Puts everything back as it is put back before each test. */
+  /** Runs the same reset that runs before each test. */
   reset = () => {};
 
   /** A client of the main listener that has not signed in. */
@@ -34,7 +34,7 @@ export class Register {
     return this.on('server');
   }
 
-  /** A client of any listener, signed in as `as` is. */
+  /** A client of any listener, with the token of the client `as`. */
   on(listener: keyof Register['ports'], as?: Client): Client {
     return new Client(`http://127.0.0.1:${this.ports[listener]}`, as?.token);
   }
@@ -42,7 +42,7 @@ export class Register {
 
 /**
  * Runs one register for the test file, in this process, on a temporary folder and free ports. Before each test the
- * database, the clock and the request budgets are put back to where they stood after `prepare`.
+ * database, the clock and the rate limits are reset to their state after `prepare`.
  */
 export function useRegister(options: RegisterOptions = {}): Register {
   return runForFile(new Register(), options);

@@ -9,7 +9,7 @@ export function openShift(staff: Client, floatCents = 0, changes: Changes = {}):
   return staff.post('/api/cash-sessions/open', { opening_float_cents: floatCents, ...changes }).ok();
 }
 
-/** Closes the open shift, with the very cash that is expected unless a count is given. Gives the close's result. */
+/** Closes the open shift, with exactly the expected cash unless a count is given. Gives the close's result. */
 export async function closeShift(staff: Client, countedCents?: number, changes: Changes = {}): Promise<Json> {
   const shift = await staff.get('/api/cash-sessions/current').ok();
   const counted_cash_cents = countedCents ?? Math.max(0, shift.expected_cash_cents);

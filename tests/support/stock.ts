@@ -53,7 +53,7 @@ const LEDGERS = {
   supply_movements: { poolOf: 'supply_id', tables: ['supplies'] },
 };
 
-/** Every pool starts at zero, follows its rows without a gap, and holds what the last of them says. */
+/** In every pool, each row's stock follows from the row before, starting at zero, and the last is the current stock. */
 export function expectSoundLedger(ledger: keyof typeof LEDGERS): void {
   const { poolOf, tables } = LEDGERS[ledger];
   const levels = new Map<string, number>();

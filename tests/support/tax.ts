@@ -14,7 +14,7 @@ interface SimpleTax {
 /** The category that `enableTax` creates. */
 export const TAXED = 'standard';
 
-/** The manual configuration form for percentages by category label. The first category is every default. */
+/** The manual configuration form for percentages by category label. The first category is used for all defaults. */
 export function manualTaxForm(rates: Record<string, number>, inclusive = false) {
   const [first] = Object.keys(rates);
   return {

@@ -4,7 +4,7 @@ import { fieldsOf } from '../../rules/fields.ts';
 import { emit } from '../../shop/events.ts';
 import { recordFailure } from './failures.ts';
 
-/* These steps act once the answer is out, and so can never change it. They keep the path before a router cuts it. */
+/* These hooks run after the answer is sent, so they cannot change it. They save the path before routers trim it. */
 
 const READING_METHODS = ['GET', 'HEAD', 'OPTIONS'];
 const UNMATCHED = '<unmatched>';
@@ -42,7 +42,7 @@ export const captureUnhandledFailures: RequestHandler = (req, res, next) => {
   next();
 };
 
-/** Stock falls and the shop changes on many routes; announcing every write here spares each of them doing so. */
+/** Many routes change stock or other shop data. Every write is announced here, so that no route has to do it. */
 export const announceWrites: RequestHandler = (req, res, next) => {
   const { method, path } = req;
   if (!READING_METHODS.includes(method) && path.toLowerCase().startsWith('/api/')) {

@@ -6,8 +6,8 @@ import { LOCAL_HOST_NAMES } from '../../rules/allowed-urls.ts';
 import type { ApiRequest } from './request.ts';
 
 /**
- * Only a proxy on this machine may report the client. Express then takes the right-most `x-forwarded-for` entry that
- * is not loopback; whatever stands left of it is the visitor's own text.
+ * Only a proxy on this machine may report the client. Express then takes the right-most `x-forwarded-for` entry that is
+ * not loopback. The entries to the left of it come from the client and cannot be trusted.
  */
 export const TRUSTED_PROXY = 'loopback';
 
@@ -23,7 +23,7 @@ const FORWARDING_HEADERS = [
   'via',
 ];
 
-/** The client's address in the one spelling that limits, lockouts and PIN budgets count by. */
+/** The client's address in normalised form, as used by rate limits, lockouts and PIN budgets. */
 export function clientAddress(req: ApiRequest): string {
   return normalizeIpForRateLimit(req.ip ?? req.socket.remoteAddress ?? 'unknown');
 }
@@ -43,7 +43,7 @@ export function isDirectLoopbackRequest(req: IncomingMessage): boolean {
   return hasLoopbackPeer(req) && LOCAL_HOST_NAMES.includes(hostName) && !isForwardedRequest(req);
 }
 
-/** A Cloudflare connector on this machine names the visitor in a header of its own only. */
+/** A Cloudflare connector on this machine sends the client's address only in its own header. */
 export const normalizeTunnelClientIp: RequestHandler = (req, _res, next) => {
   const visitor = req.get('cf-connecting-ip')?.trim();
   if (visitor && isIP(visitor) && !req.headers['x-forwarded-for'] && hasLoopbackPeer(req)) {

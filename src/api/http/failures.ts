@@ -16,7 +16,7 @@ import type { ApiRequest } from './request.ts';
 export interface FailurePolicy {
   /** The log line of an unexpected failure. */
   readonly logAs?: string;
-  /** The words of the 500 answer. */
+  /** The message of the 500 answer. */
   readonly message?: string | ((error: unknown) => string);
   /** Turns an area's own errors into refusals, or rewords a refusal; undefined leaves the error as it is. */
   readonly translate?: (error: unknown) => Refusal | undefined;

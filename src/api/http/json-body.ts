@@ -23,18 +23,18 @@ export function jsonBody(limit: string | number): RequestHandler {
     });
 }
 
-/** Parsing holds up every till, so only someone who is signed in gets the room that an import needs. */
+/** Parsing blocks every till, so only a signed-in user gets the large limit that an import needs. */
 export function apiJsonBody(): RequestHandler {
   const [open, signedIn] = [jsonBody(OPEN_BODY_BYTES), jsonBody(API_JSON_BODY_LIMIT)];
   return (req, res, next) => (mayBeLarge(req) && findRequestSession(req) ? signedIn : open)(req, res, next);
 }
 
-/** Why `apiJsonBody` found a body too large. A till whose session has ended never reached the limit of imports. */
+/** The message for a body that is too large. A till whose session has ended got the small limit, and is told why. */
 export function apiBodyTooLarge(req: Request): string {
   return req.headers.authorization && !findRequestSession(req) ? SESSION_ENDED : API_BODY_TOO_LARGE;
 }
 
-/** Spares the ordinary request a second session check. A chunked or compressed body does not tell its size. */
+/** Saves ordinary requests a second session check. The size of a chunked or compressed body is not known in advance. */
 function mayBeLarge({ headers }: Request): boolean {
   return (
     'transfer-encoding' in headers ||

@@ -5,7 +5,7 @@ import { isDirectLoopbackRequest } from './client-address.ts';
 import type { ApiRequest } from './request.ts';
 import type { Guard } from './router.ts';
 
-/** Confines what needs no session, setup and owner recovery, to the POS computer itself. */
+/** Setup and owner recovery need no session, so they are allowed only from the POS computer itself. */
 export const requireLocalSetup: Guard = (req, _res, next) => {
   if (!isDirectLoopbackRequest(req) || !holdsSetupKey(req)) {
     throw new Refusal(403, 'Initial setup must be completed on the POS computer.');

@@ -13,7 +13,7 @@ export function plainFailures(logAs = '[API] Internal error:', message = 'Intern
   return { logAs, message, translate };
 }
 
-/** For the routes that answer a store without a country with the bare code in place of the words. */
+/** For the routes that answer a store without a country with the error code instead of the message. */
 export function missingCountryAsCode(error: unknown): Refusal | undefined {
   return error instanceof RegionalNotConfiguredError ? new Refusal(409, 'regional_not_configured') : undefined;
 }

@@ -20,7 +20,7 @@ const OPEN_PATHS: readonly (readonly [method: string, path: RegExp])[] = [
 /** Where a user who has just been deactivated must be shut out at once. */
 const UNCACHED_PATHS = /^\/api\/(kds|kitchen|order-items)/;
 
-/** The main listener's gate. It judges the path as the routers match it: undecoded, and without regard to case. */
+/** The main listener's session check. It compares the path as the routers do: not decoded, and ignoring case. */
 export const requireAuth: RequestHandler = (req, res, next) => {
   const path = req.path.toLowerCase();
   if (isOpen(req.method, path)) return next();
@@ -37,7 +37,7 @@ export const requireAuth: RequestHandler = (req, res, next) => {
   return next();
 };
 
-/** The session of the request's bearer token. That of remote support counts when the tunnel replayed the request. */
+/** The session of the request's bearer token. A remote-support token is accepted only through the support tunnel. */
 export function findRequestSession(req: Request, { cached = false } = {}): LiveSession | undefined {
   return findLiveSession(bearerToken(req.headers.authorization), {
     cached,
@@ -45,7 +45,7 @@ export function findRequestSession(req: Request, { cached = false } = {}): LiveS
   });
 }
 
-/** Whether the gate lets a request through without a session. The path is in lower case. */
+/** Whether a request is allowed without a session. The path is in lower case. */
 export function isOpen(method: string, path: string): boolean {
   if (!path.startsWith('/api')) return true;
   return OPEN_PATHS.some(([allowed, pattern]) => (allowed === '*' || allowed === method) && pattern.test(path));

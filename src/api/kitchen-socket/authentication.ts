@@ -29,7 +29,7 @@ const VIEWER_FAULTS: Record<ViewerFault, string> = {
   station_unassigned: NO_ACTIVE_STATION,
 };
 
-/** Signs a screen in, or in anew as someone else, and sends its first board. */
+/** Signs a screen in, or switches it to another user, and sends its first board. */
 export function handleAuth(client: KdsClient, token: unknown): void {
   try {
     const viewer = identify(token);

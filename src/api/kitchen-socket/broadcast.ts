@@ -7,7 +7,7 @@ import { SnapshotRound } from './snapshots.ts';
 
 let isQueued = false;
 
-/** However often one stretch of work reports a change, the screens get one broadcast when it ends. */
+/** Changes that are reported in one run of synchronous code cause a single broadcast after it. */
 export function notifyKdsUpdate(): void {
   if (isQueued) return;
   isQueued = true;
@@ -21,7 +21,7 @@ export function broadcastOrderUpdate(): void {
   isQueued = false;
   if (clients.size === 0 || isDatabaseMaintenanceActive()) return;
   try {
-    // Every screen's session is read afresh, and outside a transaction each read would take the file's lock anew.
+    // Every screen's session is read again. Outside a transaction, each read would take the file's lock separately.
     if (isKdsEnabled()) withTxn(sendBoards);
     else closeAllClients(REASONS.switchedOff);
   } catch (error) {

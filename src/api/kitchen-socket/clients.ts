@@ -8,7 +8,7 @@ import { type KitchenViewer, resolveKitchenViewer } from '../../shop/kitchen/sco
 const POLICY_VIOLATION = 1008;
 export const TRY_AGAIN_LATER = 1013;
 
-/** Why a screen is sent away, where more than one place says so. */
+/** The reasons for disconnecting a screen that are used in more than one place. */
 export const REASONS = {
   signInFirst: 'Authentication required',
   sessionEnded: 'Session expired or revoked',
@@ -19,7 +19,7 @@ export const REASONS = {
 export interface KdsClient {
   readonly socket: WebSocket;
   readonly authTimeout: NodeJS.Timeout;
-  /** Null until the screen has signed in. Who it stands for is looked up anew at every use. */
+  /** Null until the screen has signed in. Its user is looked up again at every use. */
   token: string | null;
   /** Whether the last ping was answered. */
   isAlive: boolean;
@@ -30,7 +30,7 @@ export interface KdsClient {
   lastExpiredVoidMarker: string | null;
 }
 
-/** In the order of connection. A client that is removed during a walk does not disturb it. */
+/** In the order of connection. It is safe to remove a client during iteration. */
 export const clients = new Set<KdsClient>();
 
 export function isOpen({ socket }: KdsClient): boolean {
@@ -57,7 +57,7 @@ export function closeAllClients(message: string): void {
   for (const client of clients) closeKdsClient(client, message);
 }
 
-/** Who the screen stands for right now. A screen that has lost that right, or cannot show it, is closed. */
+/** The screen's current user. The screen is closed if that user has lost access or cannot be verified. */
 export function reauthorize(client: KdsClient): KitchenViewer | null {
   const viewer = client.token === null ? null : findViewer(client.token);
   if (!viewer) closeKdsClient(client, REASONS.sessionEnded);

@@ -1,4 +1,4 @@
-/** One timer for both listeners. It ends sessions that have lapsed, refreshes stale boards and drops dead sockets. */
+/** One timer for both listeners. It ends expired sessions, refreshes stale boards and drops dead sockets. */
 import { isDatabaseMaintenanceActive } from '../../db/maintenance/admission.ts';
 import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { log } from '../../platform/log.ts';

@@ -1,4 +1,4 @@
-/** Speaks to the kitchen screens. They sign in by message: an upgrade passes none of the HTTP chain. */
+/** The protocol of the kitchen screens. They sign in by message, because an upgrade skips the HTTP middleware. */
 import type { RawData, WebSocket, WebSocketServer } from 'ws';
 import {
   isDatabaseMaintenanceActive,

@@ -15,7 +15,7 @@ export class SnapshotRound {
   private marker: string | null | undefined;
   private readonly frames = new Map<string, Buffer>();
 
-  /** Whether the screen's scope has changed, or a voided line has left its window, since its last snapshot. */
+  /** Whether the screen's scope has changed, or a voided line has expired, since its last snapshot. */
   isDue(client: KdsClient, viewer: KitchenViewer): boolean {
     const scope = findScope(viewer);
     if (!scope || scopeKey(scope) !== client.lastScopeKey) return true;
@@ -27,7 +27,7 @@ export class SnapshotRound {
   sendActiveOrders(client: KdsClient, viewer: KitchenViewer): void {
     const scope = findScope(viewer);
     if (!scope) throw new Error(STATIONS_UNREADABLE);
-    // Taken first: a line that expires while the board is read must still count as news at the next heartbeat.
+    // Read first: a line that expires while the board is read must still count as a change at the next heartbeat.
     const marker = this.voidMarker();
     sendSerializedSnapshot(client, this.frameFor(scope));
     client.lastScopeKey = scopeKey(scope);

@@ -10,7 +10,7 @@ import type { RouteTable } from '../http/router.ts';
 import { securityHeaders } from '../http/security-headers.ts';
 import { type Site, servePages } from './pages.ts';
 
-/** The steps with which every listener begins: who is asking, and may their page ask at all. */
+/** The steps with which every listener begins: find the client's address, and check the page's origin. */
 export function createApp(): Express {
   const app = express();
   app.set('trust proxy', TRUSTED_PROXY);

@@ -12,7 +12,7 @@ async function isAnswering(port: number, timeoutMs: number): Promise<boolean> {
   try {
     const response = await fetch(`http://127.0.0.1:${port}/api/health`, { signal: AbortSignal.timeout(timeoutMs) });
     await response.body?.cancel();
-    // A live listener says 503 during every backup. Taking that for death would restart the register in the middle of it.
+    // A healthy listener answers 503 during a backup. Treating that as a failure would restart the register mid-backup.
     return response.ok || response.status === 503;
   } catch {
     return false;

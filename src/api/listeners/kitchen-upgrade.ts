@@ -25,7 +25,7 @@ export function attachKitchenSocket(server: Server, failureLine: string): WebSoc
   setupKdsWebSocket(sockets);
 
   server.on('upgrade', (req, socket, head) => {
-    // Node has let go of the socket by now, so a client's reset would be an uncaught error.
+    // Node no longer handles this socket's errors, so a client's reset would be an uncaught error.
     socket.on('error', () => socket.destroy());
     try {
       const refusal = refusalOf(req);

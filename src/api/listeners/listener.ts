@@ -21,7 +21,7 @@ interface ListenerDefinition {
   readonly upgradeFailure?: string;
 }
 
-/** The life of one HTTP listener. A stop may overtake a start at any point. */
+/** Starts and stops one HTTP listener. A stop may come at any point during a start. */
 export class Listener {
   private resources: ServerResources | undefined;
   private stopped: Promise<void> | undefined;
@@ -47,7 +47,7 @@ export class Listener {
       if (!signal.aborted) throw error;
     });
     if (signal.aborted) {
-      // The attempt that was under way may still end either way.
+      // The pending attempt to listen may still succeed or fail.
       server.on('error', () => {}).once('listening', () => server.close());
       throw createShutdownCancellationError(label);
     }
@@ -77,7 +77,7 @@ export class Listener {
     log.info(`${tag} ${upgradeFailure ? 'HTTP/WebSocket' : 'HTTP'} server stopped`);
   }
 
-  /** Steps past ports that are taken or forbidden. */
+  /** Skips ports that are taken or forbidden. */
   private async bind(server: Server, signal: AbortSignal): Promise<void> {
     const { name, tag } = this.definition;
     const basePort = configuredPort(name);

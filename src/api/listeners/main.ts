@@ -22,7 +22,7 @@ import { serveDownloads } from './downloads.ts';
 import { Listener } from './listener.ts';
 import { type Site, servePages } from './pages.ts';
 
-/** Open to anyone, so it is not given the room that imports need. */
+/** Open to anyone, so it does not get the large body limit of imports. */
 const PRE_LOGIN_PATH = '/api/support-ticket/pre-login';
 const PRE_LOGIN_BODY_LIMIT = '300kb';
 

@@ -14,7 +14,7 @@ export interface Site {
   readonly tag: string;
   /** The log line that names the folder. */
   readonly servingLine: string;
-  /** Heads the page that stands in for a missing export. */
+  /** The heading of the page that is shown when the export is missing. */
   readonly missingHeading: string;
   /** The route to which `/` leads and whose page answers every unknown path. Without one, the export's root page. */
   readonly home?: string;
@@ -56,7 +56,7 @@ function resolveStaticPage(folder: string, path: string, { home = '', routePatte
   return page ?? join(folder, home, 'index.html');
 }
 
-/** An export made on Windows keeps in nested folders the data files that its pages ask for under dotted names. */
+/** Pages ask for data files by dotted names, but an export made on Windows stores them in nested folders. */
 function findNestedDataFiles(folder: string): RequestHandler {
   return (req, _res, next) => {
     const nested = rewriteNextExportPath(req.path);

@@ -48,7 +48,7 @@ const confineSupportTokens: Guard = (req, _res, next) => {
   next();
 };
 
-/** The gateway lets all of these through without a session; those that need one check it themselves. */
+/** `requireAuth` lets all of these through without a session; those that need one check it themselves. */
 export const authRoutes = router(
   [
     ['POST', '/login', loginAuthRateLimit(), failing(SIGN_IN, (req) => signIn(bodyOf(req), clientAddress(req)))],

@@ -33,7 +33,7 @@ const PAYMENT_FAILURES: FailurePolicy = {
 };
 
 const FAILURES = {
-  // Reading has two refusals of its own; a store without a country is not the caller's mistake.
+  // On a read, a store without a country is a server error and not the caller's mistake.
   read: plainFailures(),
   generate: {
     refused: (refusal) =>
@@ -96,7 +96,7 @@ function postSplit(req: ApiRequest) {
   return created({ bills: splitBill(idOf(req), bodyOf(req).checks) });
 }
 
-/** The body is itself the line. The PIN is no part of it, and so none of the request's hash. */
+/** The body is the payment line. The PIN is removed from it, so that it is not part of the request's hash. */
 function postPayment(req: ApiRequest) {
   if (!isRecord(req.body)) throw paymentValidationError('Payment body must be an object');
   const { override_pin, ...line } = req.body;

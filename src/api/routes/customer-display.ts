@@ -6,7 +6,7 @@ import type { ApiRequest } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
 import { router } from '../http/router.ts';
 
-/** The listener's gate lets the feed through without a session, so the display token is its only check. */
+/** `requireAuth` lets the feed through without a session, so the display token is its only check. */
 export const customerDisplayFeedRoutes = router([['GET', '/feed', requestLimit({ limit: 120 }), getFeed]]);
 
 function getFeed(req: ApiRequest) {

@@ -109,7 +109,7 @@ function recordedAt(validationPoint: CapturePoint) {
   };
 }
 
-/** The new-customer form shows `message`, so what concerns its name and phone fields is said there too. */
+/** The new-customer form shows `message`, so errors about the name and phone are repeated in that field. */
 function withFormMessage(error: unknown): Refusal | undefined {
   if (!(error instanceof Refusal)) {
     log.error('[Customer POST error]', error);

@@ -63,7 +63,7 @@ async function getDownload(req: ApiRequest, res: Response): Promise<void> {
   void trackHttpRequestWork(req, transfer(snapshot, res, signal).finally(snapshot.discard));
 }
 
-/** Resolves however the transfer ends. A shutdown does not wait for a slow line. */
+/** Resolves however the transfer ends. A shutdown does not wait for a slow connection. */
 function transfer({ path, fileName }: DownloadSnapshot, res: Response, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     const cutOff = () => {

@@ -88,7 +88,7 @@ function requireCashDrawerAuthority(req: ApiRequest, needsDrawer: boolean): void
   }
 }
 
-/** The body with its author and key, which come last so that no field of the body can stand in for them. */
+/** The body with its author and key, which come last so that no field of the body can replace them. */
 function keyed(req: ApiRequest): Author {
   const idempotencyKey = normalizeIdempotencyKey(req.get('Idempotency-Key'));
   if (!idempotencyKey) {
@@ -122,7 +122,7 @@ function queryString(req: ApiRequest, field: string): string | null {
   return value.trim() || null;
 }
 
-/** An unexpected failure keeps its words to the log, but tells its code, such as the database's. */
+/** The message of an unexpected failure is only logged. Its code, such as the database's, is sent to the client. */
 function withOwnCode(error: unknown): Refusal | undefined {
   if (error instanceof Refusal) return undefined;
   log.error('[API] Internal error:', error);

@@ -74,7 +74,7 @@ function undoPayout(req: ApiRequest) {
   return OK;
 }
 
-/** Names a handler in the log. The ledger's refusals always show a `code` here, and a store without a country is a fault. */
+/** Names a handler in the log. Expense refusals always have a `code` here, and a store without a country is a 500. */
 function task(name: string, handler: Handler): Handler {
   const plain = plainFailures(`[API] Payroll ${name} failed:`);
   const translate = (error: unknown) =>

@@ -69,7 +69,7 @@ function printing(operation: PrintRequest, failures: FailurePolicy = {}): Handle
   }));
 }
 
-/** An order cannot exist without a country, so here its absence is a fault and not something to ask of the caller. */
+/** An order cannot exist without a country, so a missing country is a server error here, not the caller's mistake. */
 function documentFailures(tag: string): FailurePolicy {
   return {
     logAs: `${tag} Error:`,

@@ -6,7 +6,7 @@ import { authRateLimit } from '../http/rate-limits.ts';
 import { type ApiRequest, bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { router } from '../http/router.ts';
 
-/** Each write then decides by the role of its target. */
+/** Each write then checks the role of the account that it changes. */
 const requireStaffWrite = requireAnyPermission('staff.operational.manage', 'staff.privileged.manage');
 
 /** Whoever may meet an action that needs approval must see who can give it. */

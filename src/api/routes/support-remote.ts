@@ -17,7 +17,7 @@ const FAILURES = {
   pair: { logAs: '[SupportRemote] Pairing failed:' },
 };
 
-/** Anyone at work may see that support is in the till, and show them out. */
+/** Any signed-in user may see that remote support is connected, and end its session. */
 export const supportRemoteRoutes = router([
   ['GET', '/status', failing(FAILURES.status, getStatus)],
   ['POST', '/end', failing(FAILURES.end, () => ({ ended: endAllSupportSessions() }))],

@@ -20,7 +20,7 @@ const preLoginLimit = (max: number) =>
     bypassPrivateIp: false,
   });
 
-/** The gateway sets no user on the pre-login routes, even when a token is sent. */
+/** `requireAuth` sets no user on the pre-login routes, even when a token is sent. */
 export const supportTicketRoutes = router([
   ['GET', '/pre-login/profile', preLoginLimit(30), getProfile],
   ['GET', '/pre-login/:clientTicketId/status', preLoginLimit(60), statusHandler],

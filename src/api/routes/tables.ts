@@ -62,7 +62,7 @@ function patchFloor(req: ApiRequest) {
   return renameFloor(param(req, 'name'), bodyOf(req).newName);
 }
 
-/** A move that the state of the floor refuses is logged too; a malformed request is not. */
+/** A move that is refused because of the state of the tables is logged too; a malformed request is not. */
 function postMove(req: ApiRequest) {
   const move = readTableMove(idOf(req), bodyOf(req));
   try {

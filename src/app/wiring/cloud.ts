@@ -32,7 +32,7 @@ export function wireCloud(): void {
     attempt(reloadCloudLink, '[Auth] Cloud settings reload deferred after setup:');
     attempt(refreshRegistrationProfile, '[Auth] Cloud registration profile refresh deferred after setup:');
   });
-  // In offline mode both start nothing, and the switch itself cuts the open requests off.
+  // In offline mode these two start nothing. Open requests are aborted by the offline-mode signal.
   on('offlineModeSwitched', reloadCloudLink);
   on('offlineModeSwitched', refreshRegistrationProfile);
   registerDatabaseMaintenanceStartListener(stopCloudLink);

@@ -11,7 +11,7 @@ export function databaseRestoreRecoveryDecision(
   journal: ReplacementJournalHandle | null,
   token: DriveTokenState,
 ): RecoveryDecision {
-  // The old database could not be put back. The journal's snapshot may be the only copy, and is the next start's to use.
+  // The old database could not be put back. The journal's snapshot may be the only copy, so the next start needs it.
   if (journal?.phase === 'prepared' && !isDatabaseOpen()) return 'ambiguous';
   if (token.kind === 'absent') return 'recovered';
 

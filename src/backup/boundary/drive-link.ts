@@ -7,7 +7,7 @@ export type DriveTokenState =
   /** `boundSubject` is null unless the token names both its account and its installation. */
   | { readonly kind: 'stored'; readonly boundSubject: string | null };
 
-/** What the replacement boundary needs of the Google Drive link, which lies above it. */
+/** What the replacement boundary needs from the Google Drive link, which is in a higher layer. */
 export interface DriveLink {
   /** A queued operation is executing, or a job is active. */
   isBusy(): boolean;

@@ -20,7 +20,7 @@ function intentPath(): string {
   return join(host().dataDir, 'google-drive-restore.pending');
 }
 
-/** An intent that cannot be ruled out counts as one. */
+/** Also true when the file cannot be checked. */
 export function restoreIntentExists(): boolean {
   try {
     return lstatSync(intentPath(), { throwIfNoEntry: false }) !== undefined;
@@ -63,7 +63,7 @@ export function databaseAccountSubject(): { known: boolean; value: string | null
   }
 }
 
-/** Writes all of the file or none, and fails with `notDurable` when a power cut could still take it away. */
+/** Writes the file atomically. Throws the `notDurable` message when a power cut could still lose the write. */
 export function writeJsonDurably(path: string, content: object, notDurable: string): void {
   const temporary = `${path}.tmp-${randomBytes(4).toString('hex')}`;
   try {

@@ -19,7 +19,7 @@ export function completeReplacement(): { cleanupPending: boolean } {
   return { cleanupPending };
 }
 
-/** Has every session judged again, against the data that is now live. */
+/** Makes every session be checked again, against the new data. */
 export function clearAuthenticationCaches(): void {
   clearUserAuthCache();
   clearInMemoryRevokedTokens();

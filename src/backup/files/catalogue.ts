@@ -56,7 +56,7 @@ export function deleteBackup(fileName: string): void {
   rmSync(path);
 }
 
-/** Judges the file that the path really leads to, whatever links lie on the way. */
+/** Checks the file that the path really leads to, after following symbolic links. */
 export function isManagedBackupFile(path: unknown): boolean {
   if (typeof path !== 'string' || !path) return false;
   try {

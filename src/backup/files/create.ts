@@ -104,8 +104,8 @@ function assertSafeTarget(path: string): void {
 /** Gives the version that it stamped. */
 async function copyLiveDatabase(path: string, signal?: AbortSignal): Promise<number> {
   log.info('[DB] createBackup: Backing up to temp:', path);
-  // SQLite's last step flushes the copy on the event loop. Flushing in the background leaves it little to wait for,
-  // and a failure of the disk is still reported there.
+  // SQLite's last step flushes the copy and blocks the event loop. Flushing in the background keeps that step short. A
+  // disk error can be ignored here, because that step still reports it.
   let flushing: Promise<void> | undefined;
   const flushed = () => {
     flushing = undefined;

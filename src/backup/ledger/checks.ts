@@ -162,7 +162,7 @@ function poolKey(productId: unknown, variantId?: unknown, addonId?: unknown): st
   return JSON.stringify([idText(productId), idText(variantId), idText(addonId)]);
 }
 
-/** Nearly always both ledgers have the same rows in the same places, and only the other rows are worth a key. */
+/** Both ledgers nearly always have the same rows in the same order, so keys are built only for rows that differ. */
 function containsHistory(replacement: readonly unknown[], current: readonly unknown[]): boolean {
   const differs = (_movement: unknown, index: number) =>
     index >= Math.min(current.length, replacement.length) || !isIdentical(current[index], replacement[index]);

@@ -8,7 +8,7 @@ import { MOVEMENT_COLUMNS, readNumber, type StockRows, validateInventoryLedgerRo
 
 export const LEDGER_TABLE = 'inventory_movements';
 
-/** A database's verdict, with the rows that it was reached on, so that a long ledger is read only once. */
+/** The result of checking a database's ledger, with the rows that were read, so that they are read only once. */
 export interface InspectedLedger extends StockRows {
   readonly problem: string | null;
 }
@@ -36,10 +36,10 @@ export function validateInventoryLedgerDatabase(db: Database): string | null {
   return inspectInventoryLedger(db).problem;
 }
 
-/** What a replacement is held against. One that brings no ledger leaves the live one alone, and so cannot erase it. */
+/** The live stock to compare a replacement with. The ledger is left out when the replacement does not touch it. */
 export function readStockToReplace(db: Database, replacesLedger: boolean): StockRows {
   const movements = replacesLedger ? readIfPossible(db, LEDGER_TABLE, () => getInventoryMovementRows(db)) : [];
-  // Quantities whose history is lost are nothing to hold a replacement against.
+  // When the ledger cannot be read, the quantities are not compared either.
   const products = movements && readIfPossible(db, 'products', () => readProductStock(db));
   return { products: products ?? [], movements: movements ?? [] };
 }

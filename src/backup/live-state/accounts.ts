@@ -5,7 +5,7 @@ import type { RevokedTokenRow, UserRow } from '../../db/rows/staff.ts';
 import { sql, sqlValue } from '../../db/sql.ts';
 import { now, parseDbTimestamp } from '../../db/timestamps.ts';
 
-/** Who may sign in and what they may see. None of it may go back in time with the rest of the data. */
+/** Who may sign in and what they may see. A restore must not roll this back with the rest of the data. */
 
 export interface UserStationState extends Omit<KitchenStationSecurityState, 'id'> {
   user_id: string;
@@ -51,8 +51,9 @@ export function captureUserStationSecurityState(db: Database): UserStationState[
 }
 
 /**
- * The live accounts come out as they went in; any other account stays on record, but is shut. With no live account, after
- * a wipe or through damage, that would lock everyone out: the accounts then stay as they are, and lose only their tokens.
+ * Keeps the live accounts as they are, and deactivates every other account. With no live account (after a wipe or
+ * through damage) that would lock everyone out, so the restored accounts then stay as they are and only their tokens
+ * are revoked.
  */
 export function mergeUserSecurityState(db: Database, accounts: readonly UserSecurityState[]): void {
   if (accounts.length === 0) {
@@ -61,7 +62,7 @@ export function mergeUserSecurityState(db: Database, accounts: readonly UserSecu
   }
   const replacedEpoch = sqlValue<string | null>('SELECT tokens_valid_after FROM users WHERE id = ?', db);
   for (const account of accounts) {
-    // An address is unique, and may have been another account's when the copy was made.
+    // An email address is unique, and may have belonged to another account when the copy was made.
     sql('UPDATE users SET email = NULL WHERE email = ? AND id IS NOT ?', db).run(account.email, account.id);
     const epoch = replacedEpoch.get(account.id);
     if (epoch === undefined) sql(INSERT_ACCOUNT, db).run({ ...account, now: now() });
@@ -74,7 +75,7 @@ export function mergeUserSecurityState(db: Database, accounts: readonly UserSecu
   ).run(now(), JSON.stringify(accounts.map(({ id }) => id)));
 }
 
-/** Follows the merge of the accounts. Throws when a live station's restrictions cannot be kept. */
+/** Call it after `mergeUserSecurityState`. Throws when a live station's restrictions cannot be kept. */
 export function mergeUserStationSecurityState(
   db: Database,
   assignments: readonly UserStationState[],

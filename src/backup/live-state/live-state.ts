@@ -23,7 +23,7 @@ import {
   writeSettings,
 } from './settings.ts';
 
-/** What belongs to this installation and to those who work on it now, and so comes through a restore or import unchanged. */
+/** The state of this installation and its current staff, which a restore or import must leave unchanged. */
 export interface LiveState {
   readonly revocations: readonly RevokedTokenRow[];
   readonly users: readonly UserSecurityState[];

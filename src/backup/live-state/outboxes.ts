@@ -33,7 +33,7 @@ export function mergeRestoreOutboxState(db: Database, state: RestoreOutboxState)
   }
 }
 
-/** Nobody will hear the outcome of a delivery that was under way, so the sender is to try it again. */
+/** The outcome of a delivery that was in progress will never be recorded, so the sender must try it again. */
 function toRetry(row: Fields): Fields {
   return {
     ...row,

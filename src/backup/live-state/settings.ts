@@ -24,7 +24,7 @@ export function writeSettings(settings: CarriedSettings): void {
   for (const [key, value] of settings) upsertSetting(key, value);
 }
 
-/** The kitchen display counts as on while nothing says otherwise, and a replacement must not be what says so. */
+/** A missing row means that the kitchen display is on, so "true" is carried over in place of the backup's value. */
 export function captureKdsEnabledSetting(db: Database): CarriedSettings {
   return new Map([['kds_enabled', 'true'], ...captureSettings(db, ['kds_enabled'])]);
 }
@@ -35,12 +35,12 @@ export function captureRestoreProtectedSettings(db: Database): CarriedSettings |
   if (!settings) return undefined;
   settings.delete('mobile_pairing_code');
   settings.delete('mobile_pairing_code_expires_at');
-  // The hash is derived from the secret, and is worthless beside a new one.
+  // The hash is derived from the secret, so it would not match a new secret.
   if (!settings.get('cloud_device_secret')) settings.delete('cloud_pos_hash');
   return settings;
 }
 
-/** Follows the merge of the accounts, among which it looks for the registered owner. */
+/** Call it after the accounts are merged: it looks for the registered owner among them. */
 export function mergeRestoreProtectedSettings(db: Database, captured: CarriedSettings | undefined): void {
   const settings = captured ?? captureSettings(db, OPT_OUT_KEYS);
   sql(`DELETE FROM settings WHERE ${IS_PROTECTED}`, db).run(JSON.stringify(RESTORE_PROTECTED_SETTING_KEYS));

@@ -21,7 +21,7 @@ interface LocalBackupFile {
   time: number;
 }
 
-/** A name can run a few milliseconds ahead of the clock, when its own millisecond was taken. */
+/** The time in a name can be a few milliseconds ahead of the clock, when the exact name was already taken. */
 let lastPublication = { wallTime: 0, nameTime: 0 };
 
 export function getLocalBackupDir(): string {

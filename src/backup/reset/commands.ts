@@ -14,7 +14,7 @@ export const INITIALIZE_CONFIRM_PHRASE = 'INITIALIZE';
 
 const CURRENCY_CHANGED = 'The active currency changed. Reload settings and try again.';
 
-/** Wipes the shop. The caller has checked the typed phrase, on the strength of which a stuck boundary is given up. */
+/** Wipes the shop. The caller has checked the typed phrase, so an unresolved earlier boundary may be discarded. */
 export function initializeDatabase(signal?: AbortSignal) {
   return withReplacementBoundary(
     async () => {

@@ -3,7 +3,7 @@ import { sql } from '../../db/sql.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { insertSnapshotRows, readAllRows } from '../rows.ts';
 
-/** The menu outlives a change of currency. Its amounts do not, nor does its stock, for which there would be no ledger. */
+/** The menu is kept through a change of currency. Its amounts are not, nor is its stock, which would have no ledger. */
 
 export type MenuSnapshot = ReturnType<typeof captureCurrencyResetMenu>;
 
@@ -37,7 +37,7 @@ export function captureCurrencyResetMenu(db: Database) {
   };
 }
 
-/** Foreign keys are on, so a reference that already dangled is dropped here, with its row if it cannot do without. */
+/** Foreign keys are on, so a dangling reference is set to null, or its row is dropped if the reference is required. */
 export function restoreCurrencyResetMenu(db: Database, menu: MenuSnapshot): void {
   const [category, product, group] = [keptIn(menu.categories), keptIn(menu.products), keptIn(menu.groups)];
   const products = menu.products.map((row) => ({ ...row, ...BLANK_PRODUCT, category_id: category(row.category_id) }));
@@ -60,7 +60,7 @@ export function restoreCurrencyResetMenu(db: Database, menu: MenuSnapshot): void
   insertSnapshotRows(db, 'category_addon_groups', categoryGroups);
 }
 
-/** Makes the function that passes an id of one of these rows on, and gives null for any other. */
+/** Makes a function that returns an id unchanged if one of these rows has it, and null otherwise. */
 function keptIn(rows: readonly Fields[]): (id: unknown) => unknown {
   const ids = new Set(rows.map(({ id }) => id));
   return (id) => (ids.has(id) ? id : null);

@@ -48,7 +48,7 @@ export type PinRestoreAnswer =
       cleanupPending: boolean;
     });
 
-/** The token stays good until the file has been found fit to try; from then on it is spent, whatever follows. */
+/** The token stays valid until the file has passed the first checks. Then it is used up, even if the restore fails. */
 export async function restoreSelectedFile({ confirmation, selection_token }: Fields, signal?: AbortSignal) {
   requireTypedPhrase(confirmation, RESTORE_CONFIRMATION);
   const token = typeof selection_token === 'string' ? selection_token : '';

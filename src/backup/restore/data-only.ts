@@ -130,7 +130,7 @@ function inspectBackup(backup: Database, live: Database): { objection: string | 
   return { objection, backupTables };
 }
 
-/** With foreign keys off the order of the tables does not matter; one comparison at the end takes their place. */
+/** Foreign keys are off, so the order of the tables does not matter. They are checked once at the end. */
 function copyInOneTransaction(db: Database, { stagedPath, tables, liveState, baseline, signal }: Copy): void {
   enforceForeignKeys(db, false);
   attachSource(db, stagedPath);
@@ -151,7 +151,7 @@ function copyInOneTransaction(db: Database, { stagedPath, tables, liveState, bas
   announceReplacement();
 }
 
-/** The rows are committed already, so without the journal's commit the snapshot has to come back. */
+/** The rows are already committed, so if the journal's commit fails, the snapshot must be put back. */
 function commitJournal(journal: ReplacementJournalHandle): void {
   try {
     commitDatabaseReplacementJournal(journal);
@@ -179,7 +179,7 @@ function letGoOfSource(db: Database): void {
   }
 }
 
-/** Leaves the connection without a transaction or an attachment, or else closed. Gives the words for the failure. */
+/** Leaves the connection with no transaction and no attached database, or else closed. Returns the error message. */
 function cleanUpAfter(failure: unknown, db: Database, journal: ReplacementJournalHandle): string {
   const reason = describeFailure(failure);
   try {
@@ -201,7 +201,10 @@ function isDamage(error: unknown): boolean {
   return errorCode(error) === 'SQLITE_CORRUPT';
 }
 
-/** Damage can only be the backup's: a damaged live file is not written to, and what cannot be read of it counts as empty. */
+/**
+ * A corruption error must come from the backup: a damaged live file is never written to, and its unreadable parts count
+ * as empty.
+ */
 function describeFailure(error: unknown): string {
   const reason = reasonOf(error, 'Restore failed');
   return isDamage(error) ? `The backup file is damaged: ${reason}` : reason;

@@ -7,7 +7,7 @@ export interface RestoreAttempt {
   readonly currentSchemaVersion: number;
 }
 
-/** `cleanupPending` says that the restore stands, although a step after its commit failed. */
+/** `cleanupPending` says that the restore succeeded, but a step after its commit failed. */
 export type RestoreResult = RestoreAttempt & { readonly tablesRestored: number } & (
     | { readonly success: true; readonly committed: true; readonly cleanupPending: boolean }
     | { readonly success: false; readonly error: string }

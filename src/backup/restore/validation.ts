@@ -19,7 +19,7 @@ import { hasCompanions } from './staging.ts';
 
 type Connection = Database.Database;
 
-/** Adds what the staged copy's schema merely lacks, so that a lost index does not cost the shop its backup. */
+/** Adds what is missing from the staged copy's schema, so that a lost index does not make the backup unusable. */
 export function repairStagedBackupSchema(path: string, version: number): void {
   let staged: Connection | undefined;
   try {
@@ -61,7 +61,7 @@ export function validateDirectBackup(
   }
 }
 
-/** What SQLite has to say against the file, or null. */
+/** The damage that SQLite finds in the file, or null. */
 function findDamage(db: Connection): string | null {
   const lines = sqlValue<string>('PRAGMA integrity_check', db).all();
   return lines.every((line) => line === 'ok') ? null : lines.join('; ');

@@ -10,7 +10,7 @@ import { importableTables } from './import-tables.ts';
 
 const REQUIRED_TABLES = ['settings', 'categories', 'products', 'users'];
 
-/** The import puts the importer there. */
+/** The import writes the importing user's id into these columns. */
 const REWRITTEN_LEDGER_COLUMNS = ['actor_user_id', 'imported_by_user_id'];
 
 /** Why the document is refused before anything is written, or null. */
@@ -47,7 +47,7 @@ function checkLedger(tables: Fields): string | null {
   if (products.length === 0) return null;
   const movements = tables[LEDGER_TABLE];
   if (!isList(movements)) {
-    // A document from before the ledger existed is welcome while it has no stock to account for.
+    // A document from before the ledger existed is accepted if it has no stock.
     const hasNoStock = products.every((row) => isRecord(row) && readNumber(row.stock_quantity ?? 0) === 0);
     if (movements === undefined && hasNoStock) return null;
     return 'Product imports must include inventory movement history so stock changes remain auditable';

@@ -43,7 +43,7 @@ function writeTable(db: Database, table: string, { tables, isReplacing }: Import
   }
   const isSparse = SPARSE_ROW_TABLES.includes(table);
   const offered = keysOf(isSparse ? rows : rows.slice(0, 1));
-  // An export has no password hashes, and the live accounts must not give way to ones that cannot sign in.
+  // An export has no password hashes, and live accounts must not be replaced by ones that cannot sign in.
   if (table === 'users' && !offered.includes('password')) return;
   if (!rows.every(isRecord)) throw new TypeError(`A row of ${table} is not an object`);
   const live = getColumns(db, table);
@@ -98,7 +98,7 @@ function withStoredPhones(db: Database, customers: readonly Fields[]): Fields[] 
   });
 }
 
-/** The ledger records that these movements arrived by import, and keeps what each said of itself beside that. */
+/** Marks the movements as imported, and keeps each one's original details in the "source_" columns. */
 function asImportedMovements(movements: readonly Fields[], importerId: string): Fields[] {
   const batchId = randomUUID();
   const importedAt = now();

@@ -64,7 +64,7 @@ async function importUnlocked(request: ImportRequest, importerId: string, signal
 
 /** Gives the number of placeholder accounts that it made. */
 function writeDocument(db: Database, request: ImportRequest, importerId: string, signal: AbortSignal): number {
-  // Read without the restore's indulgence of a damaged table: an import is never the way out of one.
+  // Unlike a restore, an import fails when this table is damaged: it is not meant to repair a database.
   const revocations = sql<RevokedTokenRow>('SELECT token_hash, expires_at, revoked_at FROM revoked_tokens', db).all();
   const baseline = getForeignKeyViolationKeys(db);
   const liveState = captureLiveState(db, revocations);
@@ -88,7 +88,7 @@ function writeDocument(db: Database, request: ImportRequest, importerId: string,
   return placeholders;
 }
 
-/** The document may list its tables in any order; one comparison at the end takes the place of the enforcement. */
+/** The document may list its tables in any order, so foreign keys are off and are checked once at the end. */
 function withoutForeignKeys<T>(db: Database, work: () => T): T {
   const wasEnforcing = enforcesForeignKeys(db);
   enforceForeignKeys(db, false);

@@ -3,7 +3,7 @@ import { sql } from '../../db/sql.ts';
 import { isRole } from '../../rules/access/roles.ts';
 import { type Fields, fieldsOf, toText, trimmedText } from '../../rules/fields.ts';
 
-/** Stands where the hash would. It is none, so no password matches it. */
+/** Stored in place of the password hash. It is not a valid hash, so no password matches it. */
 const NO_PASSWORD = '!imported-without-password:';
 
 /**

@@ -27,16 +27,16 @@ const drainWaiters = new WaitingRoom();
 const requestWaiters = new WaitingRoom();
 const idleWaiters = new WaitingRoom();
 
-/** One unit of the count, kept until every hold on it has been released. */
+/** Counts as one active request until every hold on it has been released. */
 export class DatabaseAdmissionReservation {
   #refCount = 1;
 
-  /** Counts at once and whatever the state: the caller has decided that the work is admitted. */
+  /** Counts immediately, even during maintenance: the caller has decided that the work is admitted. */
   constructor() {
     activeRequests += 1;
   }
 
-  /** Adds a hold, unless it is too late. */
+  /** Adds a hold, unless the reservation has already been released. */
   retain(): boolean {
     if (this.isReleased()) return false;
     this.#refCount += 1;
@@ -78,7 +78,7 @@ export async function withDatabaseRequest<T>(operation: () => T | PromiseLike<T>
   );
 }
 
-/** Counts in the caller's own turn, so that a lock taken in the same turn waits for this work. */
+/** Counts the work synchronously, so that a lock taken right after this call waits for it. */
 function runCounted<T>(operation: () => T | PromiseLike<T>): Promise<T> {
   const reservation = new DatabaseAdmissionReservation();
   return Promise.resolve()
@@ -87,7 +87,7 @@ function runCounted<T>(operation: () => T | PromiseLike<T>): Promise<T> {
 }
 
 /**
- * Runs the operation alone on the database, after all earlier holders. The signal it is given fires with the caller's
+ * Runs the operation alone on the database, after all earlier holders. Its signal aborts when the caller's signal does,
  * and at shutdown. Never call this from counted work: the lock would wait for its own caller.
  */
 export function withDatabaseMaintenanceLock<T>(
@@ -212,6 +212,6 @@ function isIdle(): boolean {
 function releaseWaiters(): void {
   if (activeRequests === 0) drainWaiters.releaseAll();
   if (isIdle()) requestWaiters.releaseAll();
-  // Asked again, because the work that has just been let in is counted already.
+  // Checked again, because the work that was just admitted is already counted.
   if (isIdle()) idleWaiters.releaseAll();
 }

@@ -3,7 +3,7 @@ import type { DatabaseAdmissionReservation } from './admission.ts';
 
 /**
  * A request that one listener has admitted and forwards to another must not be refused there: maintenance is already
- * waiting for it. A single-use token carries its admission across, and holds the reservation until it is spent.
+ * waiting for it. A single-use token passes the admission on, and holds the reservation until the token is used.
  */
 
 export const MAINTENANCE_HANDOFF_HEADER = 'x-mirel-maintenance-handoff';

@@ -1,4 +1,4 @@
-/** How a wait can end early. Each limit comes with the error that it ends in. */
+/** How a wait can end early, and the error for each case. */
 interface WaitLimits {
   signal?: AbortSignal;
   cancelled?: () => Error;
@@ -10,7 +10,7 @@ interface WaitLimits {
 export class WaitingRoom {
   readonly #waiters = new Set<() => void>();
 
-  /** `proceed` runs in the very turn of the release, before anything else can change the condition. */
+  /** `proceed` runs synchronously at the release, before anything else can change the condition. */
   wait<T>(proceed: () => T | PromiseLike<T>, { signal, cancelled, timeoutMs, timedOut }: WaitLimits): Promise<T> {
     return new Promise((resolve, reject) => {
       const leave = () => {

@@ -15,7 +15,7 @@ export interface BackupDestination {
   appVersion: string;
 }
 
-/** Leaves a restorable copy of the database on stable storage, or throws and leaves no part of one. */
+/** Writes a restorable copy of the database and flushes it to disk. On a failure it throws and leaves no file. */
 export function syncBackupBeforeMigration(
   db: Database,
   from: number,

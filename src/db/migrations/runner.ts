@@ -59,7 +59,7 @@ export function supportedVersion(db: Database, target = LATEST_SCHEMA_VERSION): 
   return current;
 }
 
-/** One transaction a step, so a failure late in a long upgrade keeps the earlier work and the next start resumes. */
+/** One transaction per step, so a failure late in a long upgrade keeps the earlier work and the next start resumes. */
 function applyPending(db: Database, current: number, target: number, verbose: boolean): void {
   for (const { version, name, up } of MIGRATIONS) {
     if (version <= current) continue;

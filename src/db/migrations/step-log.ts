@@ -2,7 +2,7 @@ import { log } from '../../platform/log.ts';
 
 let muted = false;
 
-/** The log of the migration steps. It is silent while they build a reference schema, which says nothing of the shop. */
+/** The log of the migration steps. It is silent while they build a reference schema, which is not the shop's data. */
 export const stepLog = {
   info(line: string): void {
     if (!muted) log.info(line);

@@ -4,7 +4,7 @@ import { currentConnection } from '../connection.ts';
 import { sql, sqlValue } from '../sql.ts';
 import { now } from '../timestamps.ts';
 
-/** Of several default printers keeps the one touched last, and never the placeholder that older builds seeded. */
+/** If several printers are the default, keeps the one changed last, but never the placeholder of older builds. */
 export function autoRepairDefaultPrinter(): void {
   try {
     const db = currentConnection();

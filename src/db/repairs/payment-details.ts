@@ -12,7 +12,7 @@ interface DamagedBill {
   paid_amount: number | null;
 }
 
-/** Two hundredths inclusive, and a hair more because 10.02 − 10 is not exactly 0.02 in floating point. */
+/** 0.02 inclusive, plus a tiny margin because 10.02 − 10 is not exactly 0.02 in floating point. */
 const PAID_AMOUNT_TOLERANCE = 0.02 + 1e-9;
 
 /**

@@ -42,8 +42,8 @@ function isRebuildDue(): boolean {
 }
 
 /**
- * Lifts each day's counters to the highest number issued in the default form. Numbers of any other form are left to
- * the allocator, which steps past them when it meets them. The caller records the repair in the settings.
+ * Raises each day's counters to the highest number issued in the default format. Numbers in any other format are
+ * ignored: the allocator skips a number that is taken. The caller records the repair in the settings.
  */
 export function executeSequenceRepair(db: Database): { orderChanges: number; billChanges: number } {
   return {

@@ -50,7 +50,7 @@ export function removeReplacementArtifactsDurably(journalPath: string): void {
 }
 
 function undoRemoval(folder: string, evidence: Evidence[]): boolean {
-  // Once one file has been deleted, the removal is past undoing. Half a set put back would stop the next start.
+  // Once one file has been deleted, the removal cannot be undone: restoring only the other would stop the next start.
   if (!evidence.every(({ path }) => pathEntryExists(path))) return false;
   try {
     for (const { path, artifact } of evidence.toReversed()) renameSync(path, artifact);

@@ -31,7 +31,7 @@ export function isHealthyDatabaseFile(
   }
 }
 
-/** Never throws: that is how SQLite reports a page too damaged to describe. */
+/** Never throws. SQLite throws for a page that is too damaged to describe, and that counts as a failed check. */
 export function passesIntegrityCheck(db: Database.Database): boolean {
   try {
     return db.pragma('main.integrity_check', { simple: true }) === 'ok';
@@ -53,7 +53,7 @@ export function isUsableSnapshot(path: string): boolean {
   }
 }
 
-/** A read-only connection makes the companions of a WAL file but cannot remove them, so those it made are removed here. */
+/** A read-only connection creates "-wal" and "-shm" files but cannot remove them, so this removes those it created. */
 export function readDatabaseFile<T>(path: string, read: (db: Database.Database) => T): T {
   const hadCompanions = companionsOf(path).some(pathEntryExists);
   const db = new Database(path, { readonly: true, fileMustExist: true });
@@ -73,7 +73,7 @@ function stampedVersion(db: Database.Database): unknown {
   return sqlValue("SELECT value FROM _mirel_meta WHERE key = 'schema_version'", db).get();
 }
 
-/** An extra column does no harm; any other object too many, too few or different does. */
+/** An extra column is allowed. Any other extra, missing or different object is a mismatch. */
 function matchesReference(db: Database.Database, version: number): boolean {
   const reference = getRecoverySchemaReference(version);
   return !findSchemaDeviation(getSchemaDefinitions(db, reference.tables), reference);

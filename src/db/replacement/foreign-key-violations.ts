@@ -18,8 +18,8 @@ export function getForeignKeyViolationKeys(db: Database): Set<string> {
 }
 
 /**
- * The same keys, for a live database that is about to be replaced. Table by table, so that damage hides only its own.
- * Where it does, nobody can tell that the backup's dangling references are new, so they count as old ones.
+ * The same keys, for a live database that is about to be replaced. Each table is read separately, so a damaged one does
+ * not hide the others. For a damaged table the backup's dangling references are used: they may not be new.
  */
 export function getReadableViolationKeys(live: Database, backup?: Database): Set<string> {
   const keysIn = (db: Database, table: string) => [

@@ -72,7 +72,7 @@ export function readOwnJournal(
   }
 }
 
-/** For the running register, to which a journal that it would not have written is no journal. */
+/** For the running register. Gives undefined for any journal that the register itself would not have written. */
 export function readReplacementJournal(journalPath: string): DatabaseReplacementJournal | undefined {
   if (resolve(dirname(journalPath)) !== getBackupDir()) return undefined;
   const journal = readOwnJournal(journalPath, getDbPath());

@@ -3,7 +3,7 @@ import type { KitchenStationRow } from '../rows/configuration.ts';
 import type { RevokedTokenRow } from '../rows/staff.ts';
 import { rowsIfReadable } from './unreadable.ts';
 
-/** What is read from the live database before it is replaced, so that the replacement cannot reopen what was shut. */
+/** Read from the live database before it is replaced, so that the replacement cannot bring back removed access. */
 
 export type KitchenStationSecurityState = Pick<KitchenStationRow, 'id' | 'is_active' | 'category_ids'>;
 

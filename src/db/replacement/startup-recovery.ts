@@ -15,8 +15,8 @@ import {
 const INVALID_SNAPSHOT = 'Interrupted database replacement recovery snapshot could not be validated';
 
 /**
- * Settles a replacement that a crash interrupted, before the database is opened. What cannot be settled stops the start
- * and is left as it is: a replacement is never silently dropped.
+ * Finishes or undoes a replacement that a crash interrupted, before the database is opened. If neither is possible, the
+ * start fails and the files are left as they are: a replacement is never silently dropped.
  */
 export function recoverInterruptedDatabaseReplacement(dbPath: string, backupDir: string): void {
   restoreReplacementCleanupEvidence(backupDir, dbPath);
@@ -43,7 +43,7 @@ function settle(journalPath: string, olderJournals: string[], dbPath: string): v
   const stands = journal.phase === 'committed' && !callsForSnapshot(journal);
   if (!stands) reinstallSnapshot(journal);
 
-  // The older ones go first: left alone by a crash, one of them would decide the next start.
+  // Remove the older journals first. If a crash left only one of them, the next start would follow it.
   removeOlderReplacementJournals(olderJournals, dbPath);
 
   if (!stands) {
@@ -71,7 +71,10 @@ function requireJournal(journalPath: string, dbPath: string): DatabaseReplacemen
   return journal;
 }
 
-/** A committed database is given up when it is missing, or unhealthy while the snapshot is not known to be so too. */
+/**
+ * Whether to give up a committed database: yes if it is missing or unhealthy. The exception is an unhealthy one whose
+ * snapshot is usable but also unhealthy.
+ */
 function callsForSnapshot({ recoveryPath, dbPath, baselineForeignKeyViolations }: DatabaseReplacementJournal): boolean {
   const allowed = baselineForeignKeyViolations ? new Set(baselineForeignKeyViolations) : 'all';
   const isHealthy = (path: string) => isHealthyDatabaseFile(path, allowed, false);

@@ -73,7 +73,7 @@ export interface ExpenseCategoryRow {
   updated_at: string;
 }
 
-/** `expenses`. Never changed but to be voided; a correction is a new row that replaces it. */
+/** `expenses`. The only change to a row is to void it; a correction is a new row that replaces it. */
 export interface ExpenseRow {
   id: string;
   category_id: string;

@@ -168,7 +168,7 @@ export interface OrderAuditRow {
   created_at: string;
 }
 
-/** `held_orders`. A cart parked on a table. Its writer, not the schema, keeps it to one a table. */
+/** `held_orders`. A cart parked on a table. The code, not the schema, allows only one per table. */
 export interface HeldOrderRow {
   id: string;
   table_id: string;

@@ -33,7 +33,7 @@ export function getSchemaDefinitions(
   return definitions;
 }
 
-/** Takes no notice of string literals; that does no harm, because both sides of a comparison are treated alike. */
+/** String literals are normalised too. That does no harm, because both sides of a comparison are treated alike. */
 function normalizeSchemaSql(sql: string | null): string {
   return (sql ?? '')
     .replace(/--.*/g, ' ')

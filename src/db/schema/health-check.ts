@@ -22,7 +22,7 @@ export interface FixResult {
   errors: { id: string; error: string }[];
 }
 
-/** A table that one pass creates shows its missing indexes and triggers only to the next. */
+/** When one pass creates a table, only the next pass finds its missing indexes and triggers. */
 const MAX_FIX_PASSES = 3;
 
 /** Built on first use. The migrations cannot change while the process runs. */

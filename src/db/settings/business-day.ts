@@ -16,7 +16,7 @@ export function requireTenantTimezone(): string {
   }).timezone;
 }
 
-/** The current business date as it stands in order and bill numbers, "YYYYMMDD". */
+/** The current business date as it appears in order and bill numbers, "YYYYMMDD". */
 export function numberingBusinessDateStamp(timezone: string): string {
   const date = businessDateForInstant({ instant: Date.now(), timezone, startTime: tenantBusinessDayStartTime() });
   return date.replaceAll('-', '');

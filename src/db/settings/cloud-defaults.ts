@@ -19,7 +19,7 @@ export const CLOUD_FLAGS = [
   'cloud_command_polling_enabled',
 ] as const;
 
-/** What every way of leaving the cloud writes. The consents to diagnostics and telemetry go with it. */
+/** The settings written whenever the cloud is switched off. They also withdraw consent to diagnostics and telemetry. */
 export const SWITCHED_OFF = {
   ...Object.fromEntries(CLOUD_FLAGS.map((flag) => [flag, '0'])),
   diagnostics_consent: false,

@@ -3,7 +3,7 @@ import { now, parseDbTimestamp } from '../timestamps.ts';
 import { newDeviceSecret, posHashOf } from './cloud-defaults.ts';
 import { getSettingValue, insertSettingIfMissing, upsertSetting } from './settings-store.ts';
 
-/** Who this installation is to the cloud. A stored hash stays even when the secret has to be made anew. */
+/** This installation's identity in the cloud. A stored hash is kept even when a new secret has to be made. */
 export function ensureCloudIdentity(): { posHash: string; deviceSecret: string } {
   const deviceSecret = ensureSetting('cloud_device_secret', newDeviceSecret);
   const posHash = ensureSetting('cloud_pos_hash', () => posHashOf(deviceSecret));

@@ -1,4 +1,4 @@
-/** What the page may learn of the application, and its few words with the outside links. */
+/** The page's messages for information about the application and for the outside links. */
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { readPostHogBootstrap } from '../../links/telemetry/analytics/bootstrap.ts';
@@ -46,7 +46,7 @@ async function getLogTail() {
   }
 }
 
-/** The page's own report may hold business data, so only the fact of it is kept. */
+/** The page's own report may hold business data, so only the fact that an error happened is kept. */
 function countRendererError() {
   const correlation_id = randomUUID();
   captureOperationFailure({ capture_point: 'hb.desktop.renderer.exception', outcome: 'unknown', correlation_id });

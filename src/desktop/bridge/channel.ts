@@ -18,7 +18,7 @@ export const failure = (error: string) => ({ success: false, error }) as const;
 export const UNAUTHORIZED = { error: 'Unauthorized sender' } as const;
 export const UNAUTHORIZED_WRITE = failure(UNAUTHORIZED.error);
 
-/** Waits out any maintenance and turns a failure into an answer. Only the refusal at shutdown rejects the page's call. */
+/** Waits until any maintenance ends, and returns a failure as a result. Rejects only during the shutdown. */
 export function usingDatabase(work: () => unknown, answerTo: (error: string) => object = (error) => ({ error })) {
   return withDatabaseRequest(() => {
     try {

@@ -1,4 +1,4 @@
-/** The owner's database tools. Each that changes or copies data asks for the Master PIN, with a budget of its own. */
+/** The owner's database tools. Each one that changes or copies data needs the Master PIN and has its own rate limit. */
 import { dialog } from 'electron';
 import { shutdownSignal } from '../../app/shutdown.ts';
 import { createBackup } from '../../backup/files/create.ts';
@@ -63,7 +63,7 @@ async function confirmDataOnly({ backupVersion, currentVersion }: SchemaVersions
   return response === 0;
 }
 
-/** Only the absence of a list means every safe fix. Anything else that is no list names none. */
+/** Without `findingIds`, applies every safe fix. Any other value that is not a list applies none. */
 function fix(findingIds: unknown) {
   const named = isList(findingIds) ? findingIds.filter((id) => typeof id === 'string') : [];
   return usingDatabase(

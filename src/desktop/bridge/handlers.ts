@@ -27,7 +27,7 @@ const CHANNELS: readonly Channel[] = [
   ...updateChannels,
 ];
 
-/** Once a process. The main window is looked up at every message, so its successors need no registration. */
+/** Call it once. The main window is looked up for every message, so a new window needs no registration. */
 export function registerIpcHandlers(): void {
   // The page is blocked until this has answered.
   ipcMain.on('window-document', (event, nonce: unknown) => {

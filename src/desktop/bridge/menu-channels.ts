@@ -16,7 +16,7 @@ export const menuChannels: readonly Channel[] = [
   ['open-application-menu', ([key, x, y], window) => openApplicationMenuSubmenu(window, key, x, y)],
 ];
 
-/** A key is the item's place among all top-level items, the skipped ones counted. */
+/** A key is the item's index among all top-level items, including those that are not listed. */
 function listApplicationMenuEntries() {
   return (Menu.getApplicationMenu()?.items ?? []).flatMap((item, index) => {
     const label = trimmedText(item.label);
@@ -29,7 +29,7 @@ function openApplicationMenuSubmenu(window: BrowserWindow, key: unknown, x: unkn
   const menu = Menu.getApplicationMenu();
   if (!menu) return { error: 'Application menu unavailable' };
   if (typeof key !== 'string') return UNKNOWN_ENTRY;
-  // Electron would take a negative position for the pointer's.
+  // With a negative position, Electron would open the menu at the mouse pointer.
   if (!isFiniteNumber(x) || !isFiniteNumber(y) || x < 0 || y < 0) return { error: 'Invalid menu position' };
   try {
     const chosen = menuFor(key, menu);

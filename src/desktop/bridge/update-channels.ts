@@ -76,7 +76,7 @@ function changeChannel(enabled: boolean) {
   return SUCCESS;
 }
 
-/** The installer gets the process only once the shutdown has run, and the database with it has been closed. */
+/** The installer starts only after the shutdown has run and closed the database. */
 async function restartAndInstall(pin: unknown) {
   if (!isInstallReady(updateProgress)) {
     log.warn('[Update] Ignoring install request before an update is downloaded');

@@ -1,5 +1,5 @@
 /**
- * The only road from the POS page to the process. It runs in the page's sandbox, before the page's own scripts, and is
+ * The POS page's only access to the main process. It runs in the page's sandbox, before the page's own scripts, and is
  * built into one file because nothing can be loaded there. The names are the contract with the front end.
  */
 import { contextBridge, ipcRenderer } from 'electron';

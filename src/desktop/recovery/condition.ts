@@ -1,4 +1,4 @@
-/** The running process, as the decisions see it. */
+/** The state of the running process, as input for `decisions.ts`. */
 import { app } from 'electron';
 import { getRuntimeServices, runtime } from '../../app/runtime.ts';
 import { isShutdownRequested } from '../../app/shutdown.ts';

@@ -6,7 +6,7 @@ import { windowState } from '../windows/current.ts';
 import { isLeaving } from './condition.ts';
 import { requestRelaunchWithoutGpu, requestRuntimeRelaunchOnce } from './relaunch.ts';
 
-/** So many crashes without a stable spell between them are blamed on the graphics driver. */
+/** After this many crashes with no stable period between them, the graphics driver is assumed to be the cause. */
 const GPU_FALLBACK_CRASH_THRESHOLD = 2;
 const RENDERER_STABILITY_RESET_MS = 30_000;
 

@@ -20,7 +20,7 @@ export function decideRuntimeActivationAction(condition: RuntimeCondition & { ha
   return condition.hasWindow ? 'show' : 'create';
 }
 
-/** Lets the first reason through, and says whether this call was it. */
+/** Calls `onRelaunch` for the first request only. The returned function is true for that request. */
 export function createRelaunchGate(onRelaunch: (reason: string) => unknown): (reason: string) => boolean {
   let isRequested = false;
   return (reason) => {

@@ -17,7 +17,7 @@ export function shouldQuitOnAllWindowsClosed(platform: string, isReplacingWindow
   return platform !== 'darwin' && !isReplacingWindow;
 }
 
-/** A main window that cannot load is replaced once. If nothing has loaded by the next failure, the process is. */
+/** A main window that cannot load is replaced once. If it fails again before any page loads, the process relaunches. */
 export function createFailedWindowRecovery<Window extends Destroyable>(lifecycle: Lifecycle<Window>) {
   let wasAttempted = false;
   let isReplacing = false;
@@ -37,7 +37,7 @@ export function createFailedWindowRecovery<Window extends Destroyable>(lifecycle
     wasAttempted = true;
     try {
       suppressAllClosedQuit(() => {
-        // The old one goes first: its successor takes over the name under which the bounds are kept.
+        // Destroy the old window first: the new one uses the same name to save its size and position.
         if (!window.isDestroyed()) window.destroy();
         lifecycle.createWindow();
       });

@@ -1,4 +1,4 @@
-/** The last resort: shut down and start a fresh process, or, when that has been tried, say so and leave. */
+/** The last resort: shut down and start a new process. If that has been tried already, tell the user and exit. */
 import { app, dialog } from 'electron';
 import { getRuntimeServices, runtime } from '../../app/runtime.ts';
 import { runCleanup } from '../../app/shutdown.ts';

@@ -36,7 +36,7 @@ export function createUpdateCheckTracker(shouldRunDeferred: () => boolean) {
     beginCheck: (run: CheckRun) => void beginCheck(run),
     canAcceptCheckEvent: () => accepted !== undefined,
     invalidateActiveCheck(): void {
-      // One that has settled has no events left to send, and waiting for it would block every later check.
+      // A finished check sends no more events, and waiting for it would block every later check.
       if (accepted && !accepted.isSettled) invalidated = accepted;
       accepted = undefined;
       deferred = undefined;

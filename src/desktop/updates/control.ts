@@ -82,7 +82,7 @@ export function downloadUpdate() {
   return { success: true };
 }
 
-/** What was known of the old channel says nothing of the new one. */
+/** Switches the channel and checks again, because the old status does not apply to the new channel. */
 export function followChannel(betaOptIn: boolean): void {
   if (isSetUp) configureAutoUpdaterChannel(betaOptIn);
   setUpdateStatus({ status: 'not-checked-yet' });
@@ -134,7 +134,7 @@ async function runCheck(): Promise<void> {
   const token = createCancellationToken();
   updateCheckToken = token;
   try {
-    // Where the start-up left the updater alone, its defaults would download without asking.
+    // The start-up may not have configured the updater, and by default it downloads without asking.
     setupAutoUpdater();
     await updateService().checkForUpdates();
   } catch (error) {
@@ -174,7 +174,7 @@ function setupAutoUpdater(): void {
     if (canAcceptUpdateCheckResult()) setUpdateStatus({ status: 'up-to-date' });
   });
   service.on('download-progress', ({ percent }) => {
-    // The last report of a cancelled download would leave "downloading" standing for good.
+    // A late progress event from a cancelled download would leave the status at "downloading" forever.
     if (progress.updaterPhase !== 'download') return;
     log.info(`[Update] Download progress: ${percent.toFixed(1)}%`);
     setUpdateStatus({ status: 'downloading', percent, version: progress.storedUpdateStatus.version });

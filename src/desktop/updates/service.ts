@@ -1,4 +1,4 @@
-/** The settings of `electron-updater`. Its checksum and signature checks stay as they come: on. */
+/** The settings of `electron-updater`. Its checksum and signature checks stay on, as they are by default. */
 import updater, { type CancellationToken } from 'electron-updater';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';

@@ -1,4 +1,4 @@
-/** The vocabulary of the self-update, and its pure rules. */
+/** The types and pure rules of the self-update. */
 import { errorCode } from '../../rules/errors.ts';
 import { fieldsOf, toText } from '../../rules/fields.ts';
 
@@ -105,7 +105,7 @@ export function prereleaseChannelOf(version: string): string | null {
   return identifier && /\D/.test(identifier) ? identifier : null;
 }
 
-/** A null channel is the feed's stable one. Only a beta build that stays on the beta feed may step back. */
+/** A null channel is the stable one. Only a beta build that stays on the beta channel may downgrade. */
 export function resolveUpdateChannel(buildChannel: string | null, betaOptIn: boolean) {
   return {
     channel: betaOptIn ? 'beta' : null,

@@ -31,6 +31,6 @@ export function sendToPage(channel: MenuMessage | 'update-status' | 'window-stat
   try {
     liveMainWindow()?.webContents.send(channel, ...payload);
   } catch {
-    // The page can be gone while its window still stands. The next one asks for the state itself.
+    // The page can be gone while its window still exists. The next page asks for the state itself.
   }
 }

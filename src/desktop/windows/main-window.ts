@@ -41,14 +41,14 @@ export const failedWindowRecovery = createFailedWindowRecovery<BrowserWindow>({
   createWindow,
 });
 
-/** Gives activations a start-up to wait for, and answers one that came before it began. */
+/** Makes activations wait for this start-up, including one that arrived before the start-up began. */
 export function followStartup(startup: Promise<void>): void {
   initializationPromise = startup;
   if (activationPending) activateAfter(startup, '[Lifecycle] Startup failed while activation was pending:');
   activationPending = false;
 }
 
-/** Someone wants the application: a second launch, a click on the dock, or the end of a crash. */
+/** Handles a request to show the application: a second launch, a click on the dock, or recovery after a crash. */
 export async function handleMainWindowActivation(): Promise<void> {
   const condition = runtimeCondition();
   const action = decideRuntimeActivationAction({ ...condition, hasWindow: liveMainWindow() !== null });

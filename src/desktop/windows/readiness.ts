@@ -1,6 +1,6 @@
 /**
- * The main window is shown only once the document that it holds has taken over the title bar. Documents are counted in
- * epochs and each registers a nonce, so that a report from before a reload cannot speak for the page after it.
+ * The main window is shown only once its document has taken over the title bar. Documents are counted in epochs and
+ * each registers a nonce, so that a report sent before a reload does not count for the reloaded page.
  */
 import { log } from '../../platform/log.ts';
 import { isUuidV4 } from '../../rules/uuid.ts';
@@ -20,7 +20,7 @@ export const getRendererDocumentNonce = () => documentNonce;
 export const isWindowRendererReady = () => isReady;
 export const isRendererReadinessFailSafeShown = () => isFailSafeShown;
 
-/** Names what the fail-safe calls when it has given up waiting for a document. */
+/** Sets the function that the fail-safe calls when it stops waiting for a document. */
 export function initWindowReadiness(show: () => void): void {
   showAnyway = show;
 }

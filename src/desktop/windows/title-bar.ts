@@ -47,7 +47,7 @@ export function titleBarOverlay(isDark: boolean) {
   return { ...resolveTitleBarOverlayColors(isDark), height: TITLE_BAR_HEIGHT };
 }
 
-/** False when the overlay keeps its colours. On Linux it has those of its creation for good. */
+/** False when the overlay keeps its colours. On Linux they cannot change after the window is created. */
 export function applyTitleBarOverlayTheme(window: BrowserWindow, isDark: boolean, platform: string): boolean {
   if (!supportsTitleBarOverlay(platform)) return false;
   try {

@@ -44,7 +44,7 @@ function publicDeletionRequest(request: Fields | null) {
   );
 }
 
-/** Why no verification mail went out, in words that the owner can act on. */
+/** Why no verification mail was sent, as a message that the owner can act on. */
 export function describeVerificationFailure(error: unknown): string {
   if (error instanceof CloudRequestError)
     return `Dunmere rejected the request (HTTP ${error.status}): ${error.message}`;

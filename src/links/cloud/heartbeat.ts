@@ -17,10 +17,10 @@ export const HEARTBEAT_INTERVAL_MS = 5 * MINUTE_MS;
 /** The flags that the service may set. Command polling is not among them. */
 const FEATURES = ['sync_enabled', 'orders_enabled', 'reports_enabled'] as const;
 
-/** Restarts the link under new flags. The link runs the heartbeat, so it lies above it. */
+/** Restarts the link with new flags. It is a seam because the module that does so imports this one. */
 export const linkRestart = seam<() => void>('the restart of the cloud link');
 
-/** A sign of life with the figures of the current UTC day. */
+/** The heartbeat message, with the figures of the current UTC day. */
 export function buildHeartbeatPayload({ pos_hash, pos_id }: CloudConfig) {
   const sent_at = new Date().toISOString();
   const today = billTotals({ from: sent_at, to: sent_at });

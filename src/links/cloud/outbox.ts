@@ -21,7 +21,7 @@ export class Outbox<Row extends OutboxRow> {
 
   constructor(private readonly options: OutboxOptions<Row>) {}
 
-  /** Whoever asks during a push gets that push. */
+  /** A call during a push returns that push's promise. */
   flush(): Promise<void> {
     if (isHalted()) return this.running ?? Promise.resolve();
     this.running ??= admittedUnlessHalted(() => this.pushDueRows()).finally(() => {

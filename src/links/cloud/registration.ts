@@ -117,7 +117,7 @@ async function submit(serverUrl: string, request: { pos_hash: string }, signal?:
   });
 }
 
-/** Asked for once. When it fails, the registration stands and the next one asks again. */
+/** Asked for once. When it fails, the registration stays valid and the next one asks again. */
 async function requestWelcomeMail(signal?: AbortSignal): Promise<void> {
   if (getSettingValue('cloud_verification_welcome_requested') === '1') return;
   const preferences = {

@@ -57,7 +57,7 @@ function relayConfig(): CloudConfig | null {
 function openSocket(config: CloudConfig): WebSocket {
   const url = relayEndpoint(config.server_url);
   if (isPlaceholderHost(url)) throw unreachableServer(url).cause;
-  // The service verifies the bare path, also behind a base path.
+  // The signature covers `RELAY_PATH` alone, even when the server's address has a base path.
   const headers = buildSignedHeaders(config, 'GET', RELAY_PATH, '');
   const socket = new WebSocket(url, { headers, handshakeTimeout: REQUEST_TIMEOUT_MS });
   return socket
@@ -136,7 +136,7 @@ function onRelayClosed(): void {
   markError('relay connection closed');
 }
 
-/** The wait is spread by a fifth either way, so that the tills of an outage do not all return at once. */
+/** The delay varies by up to 20% either way, so that tills do not all reconnect at once after an outage. */
 function scheduleRelayReconnect(): void {
   const config = relayConfig();
   if (!config) return;

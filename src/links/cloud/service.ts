@@ -38,7 +38,7 @@ export function resumeAfterMaintenance(): void {
   if (link.runtimeStarted) reloadCloudLink();
 }
 
-/** The owner's switch-off. Of the admin service it asks only that it note the withdrawn consent. */
+/** The owner switches the cloud off. The admin service is told only that the diagnostics consent is withdrawn. */
 export async function stopAllCloudServices(signal?: AbortSignal): Promise<CloudStatus> {
   assertNoDeletionRunning();
   await setDiagnosticsConsent(false, signal);

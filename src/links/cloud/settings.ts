@@ -23,7 +23,7 @@ export const isDisabledByUser = () => isSettingTrue('cloud_services_disabled_by_
 export const isDeletionUnresolved = () => isCloudDeletionBlocking(getSettingValue('cloud_deletion_status'));
 export const storedServerUrl = () => normalizeCloudServerUrl(getSettingValue('cloud_server_url'));
 
-/** Null when the database cannot be read or the stored server address is not admitted. */
+/** Null when the database cannot be read or the stored server address is not allowed. */
 export function loadSettings(ensureIdentity = true): CloudConfig | null {
   try {
     if (ensureIdentity) ensureCloudIdentity();
@@ -62,11 +62,11 @@ export function writeCloudSettings(changes: SettingChanges): void {
   saveSettings(Object.fromEntries(stored));
 }
 
-/** How the link notes what it has learnt: dropped during a deletion or the shutdown, put off during maintenance. */
+/** Stores the link's state. The write is dropped during a deletion or the shutdown, and delayed during maintenance. */
 export function noteSettings(changes: SettingChanges): void {
   if (isHalted()) return;
   if (isDatabaseMaintenanceActive()) {
-    // A reset gives the till a new identity, and what was learnt under the old one must not reach the fresh database.
+    // A reset gives the till a new identity, and state from the old identity must not reach the new database.
     const identity = link.settings?.pos_hash;
     runBackground(
       admitted(() => link.settings?.pos_hash === identity && noteSettings(changes)),
@@ -85,7 +85,7 @@ export function markHeartbeat(changes: SettingChanges = {}): void {
   markConnected({ cloud_last_heartbeat: new Date().toISOString(), ...changes });
 }
 
-/** Only the log gets the failure's own words, which may quote a request. */
+/** Only the log gets the error's own message, which may quote a request. */
 export function markError(failure: unknown): void {
   if (isHalted() || isDisabledByUser()) return;
   noteSettings({ cloud_connected: false, cloud_last_error: SERVICE_REQUEST_FAILED });

@@ -17,7 +17,7 @@ export interface SignedRequest {
   serverUrlOverride?: string;
 }
 
-/** The signature binds method, path, time, nonce and body to the API key. Replays are the service's to refuse. */
+/** The signature binds method, path, time, nonce and body to the API key. The service must refuse replays itself. */
 export function buildSignedHeaders(
   { api_key, pos_hash }: CloudConfig,
   method: string,

@@ -19,7 +19,7 @@ interface LinkState {
   settings: CloudConfig | null;
   runtimeStarted: boolean;
   shutdownController: AbortController;
-  /** True for the whole of one deletion request, during which everything else stands still. */
+  /** True for the whole of one deletion request, during which all other cloud work stops. */
   cloudDeletionInProgress: boolean;
   relayMode: 'disconnected' | 'websocket' | 'http_fallback';
   autoRegisterTimer?: NodeJS.Timeout;
@@ -38,7 +38,7 @@ export function isShuttingDown(): boolean {
   return link.shutdownController.signal.aborted;
 }
 
-/** Either may begin during any wait, so work asks again after each one. */
+/** A deletion or the shutdown may begin during any `await`, so check again after each one. */
 export function isHalted(): boolean {
   return link.cloudDeletionInProgress || isShuttingDown();
 }

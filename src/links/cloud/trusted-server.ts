@@ -1,4 +1,4 @@
-/** Whoever runs the recovery server can approve a new owner password, so a stored address alone earns no trust. */
+/** Whoever runs the recovery server can approve a new owner password, so a stored address alone is not trusted. */
 import { envFlag } from '../../platform/environment.ts';
 import { host } from '../../platform/host.ts';
 import { DEFAULT_CLOUD_SERVER_URL, normalizeCloudServerUrl } from '../../platform/maker-services.ts';

@@ -15,7 +15,7 @@ export function backupFrequency(): Frequency {
   return stored('google_drive_frequency') === 'weekly' ? 'weekly' : 'daily';
 }
 
-/** How many automatic backups are kept. A stored value that reads as another is put right. */
+/** How many automatic backups are kept. A missing or invalid stored value is corrected. */
 export function retentionFromSettings(): number {
   const text = stored('google_drive_retention_count');
   const parsed = Number.parseInt(text, 10);

@@ -20,7 +20,7 @@ class OperationQueue {
   #executing: Entry | undefined;
   #operationTail: Promise<unknown> = Promise.resolve();
   #stopPromise: Promise<void> | undefined;
-  /** A stop still waits for work, or gave up on it: then nothing may start again in this process. */
+  /** True while a stop waits for work, and forever if that wait timed out. The queue cannot reopen while it is true. */
   #stopUnsettled = false;
 
   get operationRunning(): boolean {

@@ -10,10 +10,10 @@ import { driveQueue } from './queue.ts';
 
 const SCHEDULE_CHECK_INTERVAL_MS = HOUR_MS;
 
-/** The link's life: it picks up what the last run left, and then checks the schedule every hour. */
+/** Resumes the work that the last run left unfinished, and then checks the schedule every hour. */
 class GoogleDriveService {
   #timers: NodeJS.Timeout[] = [];
-  /** A restore from the command line passes the boundary without a start, and must set off no upload. */
+  /** A restore from the command line uses the boundary without starting this service, and must not start an upload. */
   #started = false;
 
   start(): void {
@@ -38,7 +38,7 @@ class GoogleDriveService {
     cleanupStaging();
   }
 
-  /** The timers stay: the first check after the switch is off again picks the work up. */
+  /** The timers keep running: the first check after offline mode ends resumes the work. */
   suspendForOfflineMode(): void {
     driveQueue.abortQueuedDriveOperations();
   }

@@ -3,7 +3,7 @@ import { isSecureStorageAvailable } from '../../platform/secure-file.ts';
 import { fieldsOf } from '../../rules/fields.ts';
 import { sealSecret, unsealSecret } from '../../shop/settings/secret-settings.ts';
 
-/** The till's credential towards the edition cloud. It is never logged, answered or put in the database. */
+/** The till's credential for the edition cloud. It is never logged, sent in a response or put in the database. */
 export interface DeviceKey {
   readonly id: string;
   readonly secret: string;

@@ -5,7 +5,7 @@ import { writeFileAtomically } from '../../platform/atomic-file.ts';
 import { errorCode } from '../../rules/errors.ts';
 import { type Fields, isRecord, parseJson } from '../../rules/fields.ts';
 
-/** No fields for a missing file; throws for a broken one, in words that quote nothing of the key that it may hold. */
+/** No fields for a missing file. Throws for a broken one, without quoting its content, which may hold a key. */
 export function readJsonFile(path: string): Fields {
   try {
     const content = parseJson(readFileSync(path, 'utf8'));
@@ -17,7 +17,7 @@ export function readJsonFile(path: string): Fields {
   }
 }
 
-/** Beside the database and not in it, so that no backup takes the file along and no restore rewinds it. */
+/** Kept outside the database, so that no backup includes the file and no restore rolls it back. */
 export function supportStatePath(fileName: string): string {
   return join(dirname(getDbPath()), fileName);
 }

@@ -13,7 +13,7 @@ export class TelegramError extends Refusal {
   }
 }
 
-/** The Bot API's own "no". */
+/** A refusal from the Bot API. */
 export class TelegramApiError extends Error {
   constructor(
     readonly httpStatus: number,

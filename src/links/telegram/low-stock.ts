@@ -38,13 +38,13 @@ export function checkLowStockAlerts(): number {
   return fresh.length;
 }
 
-/** False once the item has been restocked or the alerts have been switched off: the message is then old news. */
+/** False once the item has been restocked or the alerts have been switched off: the message is then out of date. */
 export function isAlertStillOpen(outboxId: number): boolean {
   const alert = sql<TelegramLowStockAlertRow>('SELECT * FROM telegram_low_stock_alerts WHERE outbox_id = ?');
   return isNoticeActive('lowStock') && alert.get(outboxId) !== undefined;
 }
 
-/** Wraps a change of the Telegram settings, so that switching on floods the group with nothing that is stale. */
+/** Wraps a change of the Telegram settings, so that switching on does not flood the group with old messages. */
 export function withAlertSeeding(change: () => void): void {
   withTxn(() => {
     const wasConfigured = isDeliveryConfigured();

@@ -17,7 +17,7 @@ export function retryAfterFailure(error: unknown, attempts: number): Retry {
   return { dueAt: toDbTimestamp(Date.now() + delayMs), throttled: askedSeconds !== null };
 }
 
-/** Only such an answer ever leads to giving up; an outage or a rate limit passes. */
+/** Only such an answer makes the sender give up. An outage or a rate limit is temporary. */
 export function isDefinitiveRefusal(error: unknown): boolean {
   return (
     error instanceof TelegramApiError && error.httpStatus >= 400 && error.httpStatus < 500 && error.httpStatus !== 429

@@ -113,7 +113,7 @@ export async function bindTelegramGroup(): Promise<TelegramStatus> {
   return getTelegramStatus();
 }
 
-/** Goes out at once, past the outbox, and also while sending is off. */
+/** Sent at once, without the outbox, even while sending is off. */
 export async function sendTelegramTestMessage(): Promise<void> {
   const group = requireGroup();
   try {

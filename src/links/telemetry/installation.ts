@@ -6,7 +6,7 @@ import { linuxPackageFromOsRelease } from '../../rules/linux-package.ts';
 import { normalizeSupportedCurrencyCode } from '../../rules/regional/currencies.ts';
 import { readCountryProvenance } from '../../shop/settings/country-provenance.ts';
 
-/** Each of these formats announces itself to the program that it runs. */
+/** Each of these package formats sets an environment variable for the program that it runs. */
 const LINUX_BUNDLES = [
   ['SNAP', 'snap'],
   ['APPIMAGE', 'appimage'],

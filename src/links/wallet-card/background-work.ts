@@ -10,9 +10,8 @@ let connectionNumber = 0;
 export type DatabaseStep = <T>(step: () => T) => Promise<T>;
 
 /**
- * Work that waits for the service touches the database only through what this gives. A late answer to an earlier
- * connection, or to an earlier database, can then neither mark the new key invalid, nor move the new cursor, nor bring
- * rows back.
+ * Work that waits for the service must use the database only through the returned function. A late answer for an
+ * earlier connection or database then cannot mark the new key invalid, move the new cursor or bring rows back.
  */
 export function beginWork(): DatabaseStep {
   const begunUnder = connectionNumber;

@@ -21,7 +21,7 @@ export interface WalletCardBalanceItem {
   updated_at: string;
 }
 
-/** One entry a phone number, of the customer queued last, and what is to become of each row. */
+/** One item for each phone number, from the customer queued last. Also groups the queue rows by their outcome. */
 export function buildWalletCardItems(rows: readonly WalletCardSyncQueueRow[]) {
   const ids = rows.map((row) => row.customer_id);
   const customers = indexBy(
@@ -70,7 +70,7 @@ export function tombstoneItems(
   batch: readonly WalletCardBalanceItem[],
 ): WalletCardBalanceItem[] {
   const inBatch = new Set(batch.map((item) => item.phone));
-  // The phone repair gives up only the old spelling of a number, so its E.164 form counts as a holder too.
+  // The phone repair leaves a tombstone for a number that it only reformatted, so look for the E.164 form too.
   const isHeld = sqlValue<1>('SELECT 1 FROM customers WHERE phone IN (?, ?)');
   return tombstones.flatMap(({ phone: stored, removed_at }) => {
     const phone = parseStorePhone(stored)?.e164;

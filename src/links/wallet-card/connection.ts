@@ -44,7 +44,7 @@ export function getWalletCardStatus() {
   };
 }
 
-/** Stores nothing until the service has taken the key and its card counts as the till does. */
+/** Stores nothing until the service has accepted the key and its card program matches the till's loyalty settings. */
 export async function connectWalletCard(fields: Fields) {
   const url = normalizeServiceUrl(fields.url);
   const key = trimmedText(fields.key);

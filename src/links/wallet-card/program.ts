@@ -28,7 +28,7 @@ export function recordsOf(data: unknown): Fields[] {
   return isList(data) ? data.map(fieldsOf) : [];
 }
 
-/** A card that does not count as the till does would show the guest wrong progress and gifts. */
+/** A card program that differs from the till's loyalty settings would show the guest wrong progress and gifts. */
 export function walletCardBlock(info: WalletCardInfo | null): WalletCardBlock | null {
   if (!info) return null;
   if (info.program_type !== 'stamp') return isLoyaltyEnabled() ? null : { code: 'bonus_off' };

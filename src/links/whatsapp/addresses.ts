@@ -1,4 +1,4 @@
-/** Chat addresses: to a phone number's for a send, and back from a local id (LID) for a message that came in. */
+/** Chat addresses: from a phone number for a send, and from a local id (LID) for an incoming message. */
 import { parsePhoneNumberFromString } from 'libphonenumber-js/max';
 import { isBlocked } from './blocklist.ts';
 import { type IncomingMessage, refusalCodeOf, type Socket } from './client.ts';
@@ -21,7 +21,7 @@ export function phoneOfAddress(address: string): string {
   return `+${userFromJid(address)}`;
 }
 
-/** Null for a number that is not on WhatsApp. When WhatsApp cannot be asked, the send goes ahead on a guess. */
+/** Null for a number that is not on WhatsApp. When the lookup fails, the address is built from the number itself. */
 export async function resolveJid(phoneE164: string, socket: Socket, signal: AbortSignal): Promise<string | null> {
   const phone = parsePhoneNumberFromString(phoneE164);
   if (!phone?.isValid() && !phone?.isPossible()) return null;

@@ -1,6 +1,6 @@
 /** The library's cipher writes straight to the console, takes no logger and has no switch for it. */
 
-/** After these words come a whole session, private keys included, or a stack whose frames are named for phone numbers. */
+/** Lines that start like this print a whole session with its private keys, or a stack that contains phone numbers. */
 const REVEALING_LINES = [
   'Closing session:',
   'Opening session:',

@@ -71,7 +71,7 @@ async function attemptStart(attemptId: number, signal: AbortSignal): Promise<voi
   }
 }
 
-/** A start that is overtaken or cancelled just stops: whoever did that has set the state. */
+/** A start that is replaced or cancelled just stops: the code that did that has already set the state. */
 async function startSocketImpl(attemptId: number, signal: AbortSignal): Promise<void> {
   const isObsolete = () =>
     attemptId !== whatsappStartAttempt || !service.enabled || isCancelled(signal) || isOfflineMode();

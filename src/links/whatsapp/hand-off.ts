@@ -1,4 +1,4 @@
-/** The last stretch of a send, which has a row: typing as a person would, then giving the message to the socket. */
+/** The last step of a send, after its row is stored: show typing as a person would, then hand it to the socket. */
 import type { WhatsappMessageRow } from '../../db/rows/outboxes.ts';
 import { now } from '../../db/timestamps.ts';
 import { isRecipientBlocked } from './addresses.ts';
@@ -43,7 +43,7 @@ export async function handOff(request: WhatsAppSendRequest, row: Row, chat: Chat
   const at = Date.now();
   try {
     await showTyping(body, row, chat);
-    // A stop word that came in during a backup is stored when that ends, and must be stored before this last look.
+    // A stop word that arrived during a backup is stored when the backup ends. Wait for that before the last check.
     await inSameDatabase(ignore);
     if (await inSameDatabase(() => isRecipientBlocked(phoneE164, address))) return await fail(row, refusal('blocked'));
     if (isCoolingDown()) return await fail(row, refusal('cooldown'));

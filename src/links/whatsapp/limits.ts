@@ -28,7 +28,7 @@ const FAST_TYPING_MS = 5;
 const COOLDOWN_MS = 5 * MINUTE_MS;
 const RATE_LIMITED_STATUS_CODES: ReadonlySet<unknown> = new Set([429]);
 
-/** The receipt, and what comes at most once a year or once a full card. These neither meet the cap nor use it up. */
+/** The receipt, and messages sent at most once a year or per full card. The cap neither blocks nor counts them. */
 const WEEKLY_CAP_EXEMPT = ['rule:after_payment', 'rule:birthday', 'rule:stamp_gift_ready', 'rule:stamp_gift_used'];
 /** Whoever has just paid at the till is awake. */
 const QUIET_HOURS_EXEMPT = ['rule:after_payment', 'rule:points_threshold', 'rule:nth_visit'];
@@ -87,7 +87,7 @@ function windowOf({ phoneE164, preclaimedMessageId }: WhatsAppSendRequest, ms: n
   return { phoneE164, since: ago(ms), ownRow: preclaimedMessageId ?? null };
 }
 
-/** What is left of the least time between two hand-offs. One payment may fire several rules, so those have none. */
+/** The time left until this number may get another message. Zero for rules, as one payment may trigger several. */
 export function remainingGapMs(request: WhatsAppSendRequest, isConversation: boolean): number {
   const last = service.lastSendByPhone.get(request.phoneE164);
   if (last === undefined || isAutomated(request) || skipsDelays()) return 0;

@@ -1,4 +1,4 @@
-/** The message table: a row is a message's history, its delivery status and the ground of every limit. */
+/** The message table. A row holds a message's history and delivery status, and the sending limits count these rows. */
 import type { WhatsappMessageRow } from '../../db/rows/outboxes.ts';
 import { insertRow, sql, sqlValue, updateRow } from '../../db/sql.ts';
 import { ensureTempIndex } from '../../db/temp-index.ts';
@@ -24,8 +24,8 @@ const NOTE_EXTERNAL_ID = `WHEN NEW.external_message_id IS NOT NULL BEGIN
   INSERT INTO whatsapp_external_ids VALUES (NEW.external_message_id, NEW.id) ON CONFLICT DO NOTHING; END`;
 
 /**
- * Receipts also come for all that the owner writes on their own phone, and those match no row. An entry may outlive
- * the id that it was made for, so a lookup asks the row itself too.
+ * Receipts also arrive for messages that the owner writes on their own phone, and those match no row. An entry may
+ * remain after its row's id has changed, so a lookup checks the row too.
  */
 const EXTERNAL_IDS = {
   table: 'whatsapp_external_ids',
@@ -70,7 +70,7 @@ export function findMessageByExternalId(externalId: string): WhatsappMessageRow 
   ).get({ externalId });
 }
 
-/** Receipts may arrive out of order: one never lowers a row, and each vouches for the steps before it. */
+/** Receipts may arrive out of order. A receipt never lowers the status, and it implies the steps before it. */
 export function advanceStatus(row: WhatsappMessageRow, acknowledged: (typeof ACKNOWLEDGED_STATUSES)[number]): void {
   const rankOf = (status: string) =>
     isOneOf(ACKNOWLEDGED_STATUSES, status) ? ACKNOWLEDGED_STATUSES.indexOf(status) : -1;

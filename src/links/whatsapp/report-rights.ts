@@ -51,7 +51,7 @@ export function changesZDelivery(patch: Fields): boolean {
   });
 }
 
-/** Anyone may send the Z rule back as it stands; only an owner who can see reports changes anything in it. */
+/** Anyone may send the Z rule back unchanged; only an owner who can see reports may change it. */
 function permittedPatch(user: RequestUser, patch: Fields): Fields {
   if (!isList(patch.rules)) return patch;
   const stored = ruleOf(getAutomationConfig(), Z_TRIGGER);

@@ -39,7 +39,7 @@ const REFUSALS = {
   rate_limited: 'Rate limit reached for this number.',
 } as const;
 
-/** The refusals that every other recipient would meet too, so that a run of sends ends at the first. */
+/** Refusals that would also apply to every other recipient, so a series of sends stops at the first one. */
 export const STOP_REASONS = ['quiet_hours', 'cooldown', 'feature_off', 'not_connected'] as const;
 
 export const SHUTTING_DOWN = failure('send_failed', 'WhatsApp is shutting down.');

@@ -1,4 +1,4 @@
-/** The one way out. Sends to a number take turns; the first rule that refuses ends a send and leaves no row. */
+/** Every message is sent through here. Sends to one number run in order; a send that a rule refuses leaves no row. */
 
 import { ago } from '../../db/timestamps.ts';
 import { MINUTE_MS } from '../../rules/durations.ts';
@@ -122,7 +122,7 @@ function pacingRefusal(request: WhatsAppSendRequest, isConversation: boolean): S
   return contentBlocked('Identical message sent to this number recently.');
 }
 
-/** Settles what the message is about, and gives it its row. */
+/** Decides the message's bill, customer and kind, and stores its row. */
 function queueMessage(request: WhatsAppSendRequest): QueuedMessage | SendFailure {
   const bill = findBill(request.billId);
   if (bill && bill.payment_status !== 'paid') return failure('send_failed', 'Bill is not paid.');

@@ -109,7 +109,7 @@ export function stopTimers(...names: TimerName[]): void {
   }
 }
 
-/** Has the automation try everyone afresh. */
+/** Lets the automation try again the recipients that it was skipping. */
 export function forgetAutomationHolds(): void {
   service.sweepRecipientCooldownUntil.clear();
   service.inFlightNthVisitKeys.clear();

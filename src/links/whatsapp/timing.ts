@@ -2,7 +2,7 @@ import { seam } from '../../platform/seam.ts';
 
 export type StopTimer = () => void;
 
-/** The service's waits and its chance. The time of day is `Date.now()`, as everywhere else. */
+/** The service's timers and random numbers. The time of day is `Date.now()`, as everywhere else. */
 export interface Timing {
   after(ms: number, action: () => void): StopTimer;
   /** From 0 up to but not including 1. */

@@ -21,7 +21,7 @@ function createWhatsAppAbortError(): CodedError {
   return new CodedError('ERR_SHUTDOWN_ABORTED', 'WhatsApp work cancelled during shutdown');
 }
 
-/** The service's signal as it stands now, joined with the caller's. */
+/** The service's current signal, combined with the caller's. */
 export function workSignal(callerSignal?: AbortSignal): AbortSignal {
   const { signal } = service.cancellation;
   return callerSignal ? AbortSignal.any([signal, callerSignal]) : signal;
@@ -57,7 +57,7 @@ function cancelWhatsAppSocket(): void {
   if (isWhatsAppTerminal()) service.socket?.end();
 }
 
-/** The operation's outcome, unless the signal aborts first. A terminal service gives it some time to settle. */
+/** The operation's outcome, unless the signal aborts first. A stopping service first waits a while for it to end. */
 export async function abortable<T>(start: () => Promise<T>, signal: AbortSignal): Promise<T> {
   if (signal.aborted) throw createWhatsAppAbortError();
   const operation = trackWhatsAppWork(start());
@@ -98,8 +98,8 @@ export function settledOrAborted(operation: Promise<unknown>, signal: AbortSigna
 }
 
 /**
- * Runs one synchronous step on the database: at once, or after the backup or restore that has it. A maintenance that is
- * still waiting for requests has not begun, and a send made for one of those requests must not wait for it in turn.
+ * Runs one synchronous step on the database: at once, or after the running backup or restore. While maintenance still
+ * waits for requests, the step runs at once: it may be part of one of those requests, and waiting would deadlock.
  */
 export async function inDatabase<T>(step: () => T | Promise<T>): Promise<T> {
   const isTaken = isDatabaseMaintenanceActive() && getActiveDatabaseRequestsCount() === 0;

@@ -1,4 +1,4 @@
-/** A closure's Z summary as one message. What does not fit is dropped in a fixed order, the drawer's figures never. */
+/** A closure's Z summary as one message. Parts that do not fit are dropped in a fixed order; drawer figures stay. */
 import type { CashClosureRow } from '../../db/rows/cash.ts';
 import { printLabel } from '../../print/labels/catalogue.ts';
 import type { PrintConceptId } from '../../print/labels/concepts.ts';
@@ -20,7 +20,7 @@ const INFORMATION = 'ℹ\uFE0F';
 const MORE_BULLET = '• ...';
 const UNCUT = Number.POSITIVE_INFINITY;
 
-/** The longest that the notes, the store's name and a payment method may be, try by try. */
+/** The maximum lengths of the notes, the store's name and a payment method, for each attempt to fit the message. */
 const TRIES = [
   [UNCUT, UNCUT, UNCUT],
   [240, UNCUT, UNCUT],

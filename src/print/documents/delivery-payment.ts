@@ -29,7 +29,7 @@ export interface SlipBill {
 
 const MAX_METHOD_CHARS = 60;
 
-/** Braces go too: on a printer line they would read as style tokens. */
+/** Braces are removed too: on a printer line they would be read as style tokens. */
 export function sanitizeDeliverySlipPaymentMethod(value: unknown): string {
   if (typeof value !== 'string') return '';
   return (
@@ -49,7 +49,7 @@ export function resolveDeliverySlipPaymentSummary(
 ): DeliverySlipPaymentSummary | undefined {
   const bills: readonly SlipBill[] = [billOrBills ?? []].flat();
   const factor = isPositiveInteger(minorUnitFactor) ? minorUnitFactor : 100;
-  // The order's total can stand in for a bill's own figure only when the bill is the whole order.
+  // The order's total can replace a bill's own amount only when the bill is the whole order.
   const wholeOrder = bills.length === 1 ? orderTotal : undefined;
 
   const balances = bills.map((bill) => bill.balance ?? (isPaid(bill) || hasRefund(bill) ? 0 : wholeOrder));

@@ -11,7 +11,7 @@ import { type OrderTypeLine, orderTypeLine, type TicketLine, type TicketRow, tic
 import type { Block, DirectionalText, DocumentOf, LabelContext, SemanticLabel } from './values.ts';
 import { documentHead, figure, primaryWordingOf, type Wording } from './wording.ts';
 
-/** In UTF-16 code units, like every budget and truncated count of a slip. */
+/** In UTF-16 code units, like every length limit and count of cut characters on a slip. */
 const MAX_DELIVERY_SLIP_NOTE_CHARS = 200;
 
 type AddressSource = 'order' | 'customer';
@@ -79,7 +79,7 @@ export interface DeliverySlipPayment extends DeliverySlipPaymentSummary {
   readonly expectedMethodIsCustom?: boolean;
 }
 
-/** The notes and the address arrive already cut to their budgets. */
+/** The notes and the address are already cut to their length limits. */
 export interface DeliverySlipPrintData {
   readonly order: { readonly orderNumber: string; readonly createdAt: string; readonly orderType: string };
   readonly note: string;
@@ -109,7 +109,7 @@ export function buildDeliverySlipDocument(data: DeliverySlipPrintData, context: 
   return { ...documentHead(context), blocks: blocks.filter((block) => block !== null) };
 }
 
-/** Cuts a text to its budget without splitting a grapheme, and says how much went. */
+/** Cuts a text to its length limit without splitting a grapheme, and counts the characters that were cut. */
 export function clampDeliverySlipText(
   text: string,
   budget = MAX_DELIVERY_SLIP_NOTE_CHARS,

@@ -56,7 +56,7 @@ interface DocumentShape<Kind extends string> {
   readonly maxLanguages: 1 | 2;
   /** The shape of each kind of block, beyond its `kind` and `direction`. */
   readonly blocks: Readonly<Record<Kind, Shape>>;
-  /** Judges the kinds of the blocks, in the document's order. */
+  /** Checks the kinds of the blocks, in the document's order. */
   readonly arrangement: (kinds: readonly unknown[]) => boolean;
 }
 

@@ -1,4 +1,4 @@
-// What a Z report is built from: the figures that a close stored. Money is in minor units, tax rows apart.
+// What a Z report is built from: the figures that a close stored. Money is in minor units, except in the tax rows.
 
 /** A count or an amount as stored. What does not read as a finite number counts as 0. */
 type Figure = number | string | null | undefined;
@@ -7,7 +7,7 @@ export interface ZPaymentMethodData {
   readonly method: string;
   readonly count?: Figure;
   readonly totalCents?: Figure;
-  /** Stands in for `totalCents`, also in minor units. */
+  /** An alternative to `totalCents`, also in minor units. */
   readonly total?: Figure;
 }
 
@@ -17,7 +17,7 @@ export interface ZStaffSalesData {
   readonly orderCount?: Figure;
   readonly orders?: Figure;
   readonly revenueCents?: Figure;
-  /** Stands in for `revenueCents`, also in minor units. */
+  /** An alternative to `revenueCents`, also in minor units. */
   readonly revenue?: Figure;
 }
 

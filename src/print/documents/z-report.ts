@@ -127,7 +127,7 @@ function productRow(row: { readonly name: string; readonly quantity: unknown }) 
   return { label: literalLabel(row.name), quantity: figure(row.quantity) };
 }
 
-/** Someone on a day rate is not shown the hourly and sales rows that they do not earn by. */
+/** For someone on a day rate, the hourly row and the sales row are left out when their rate is 0. */
 function staffPay(pay: ZStaffPayData, words: ZWording): ZStaffPay {
   const shift = words.positiveAmount('print.zReport.payShift', pay.shiftPayCents);
   const rateCents = figure(pay.hourlyRateCents);
@@ -165,7 +165,7 @@ function cashLines(data: ZReportData, payments: readonly ZSalesRow[], words: ZWo
   const payIn = figure(data.payInCents);
   const payOut = figure(data.payOutCents);
   const safeDrop = figure(data.safeDropCents);
-  // The close keeps no figure for cash given back to guests: it is what left the drawer without a line of its own.
+  // The close stores no figure for cash given back to guests. It is the amount that the other lines do not explain.
   const givenBack = float + sales + payIn - payOut - safeDrop - figure(data.expectedCashCents);
 
   const line = (id: PrintConceptId, sign: ZCashLine['sign'], cents: number) => ({ ...words.amount(id, cents), sign });
@@ -182,7 +182,7 @@ function cashLines(data: ZReportData, payments: readonly ZSalesRow[], words: ZWo
   ];
 }
 
-/** Why a drawer that does not balance usually does not. */
+/** The hint that names the most likely reason why the drawer is over or short. */
 function likelyCause(data: ZReportData): PrintConceptId {
   if (figure(data.varianceCents) > 0) return 'print.zReport.hintOver';
   const float = figure(data.openingFloatCents);

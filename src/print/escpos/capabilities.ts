@@ -106,8 +106,9 @@ export function isThermalTextRepresentable(text: string, capabilities: ThermalCa
 }
 
 /**
- * The text as the encoder sends it, and so as a layout must measure it: transliterated, and with ASCII in place of the
- * currency signs when no code page holds the text with them. Shaped Arabic leaves a code-page printer as UTF-8, signs included.
+ * The text as the encoder sends it, which is what a layout must measure: transliterated, and with ASCII in place of the
+ * currency signs when no code page holds the text with them. A code-page printer that shapes Arabic is sent Arabic
+ * lines as UTF-8, including the signs.
  */
 export function textAsSent(text: string, capabilities: ThermalCapabilities): string {
   const leavesAsUtf8 =

@@ -1,4 +1,4 @@
-/** What stands for a currency sign on a printer that lacks it. */
+/** The ASCII text that replaces a currency sign on a printer that lacks it. */
 export const CURRENCY_ASCII_MAP: ReadonlyMap<string, string> = new Map([
   ['₹', 'Rs'],
   ['₨', 'Rs'],

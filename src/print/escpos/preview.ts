@@ -14,7 +14,7 @@ function decodeThermalPreviewBytes(run: readonly number[], codePage: string): st
   return iconv.decode(Buffer.from(run), codePage, { stripBOM: false });
 }
 
-/** Reads the encoder's bytes back as plain text for the screen: the lines stay; styles, cuts and images go. */
+/** Converts the encoder's bytes back to plain text for the screen. Styles, cuts and images are left out. */
 export function escPosToText(bytes: Uint8Array): string {
   let text = '';
   let run: number[] = [];
@@ -25,7 +25,7 @@ export function escPosToText(bytes: Uint8Array): string {
   };
   const word = (at: number) => (bytes[at] ?? 0) + (bytes[at + 1] ?? 0) * 256;
 
-  /** Acts on what stands at a position and says how many bytes that was. */
+  /** Handles the command or character at a position, and gives its length in bytes. */
   const consume = (at: number): number => {
     const [byte = 0, second = 0, third] = bytes.subarray(at, at + 3);
     const command = String.fromCharCode(second);

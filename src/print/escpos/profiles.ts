@@ -176,7 +176,7 @@ export function resolvePrinterContext(printer: PrinterDescription, arabicShaping
   };
 }
 
-/** Stands for a till that drives its own printer: as with any "webusb" printer, the output is handed back, not sent. */
+/** The printer record for a till that drives its own printer. As for any "webusb" one, the output is returned. */
 export function registerPrinterFromBody(body: unknown) {
   const hint = isRecord(body) ? body.registerPrinter : undefined;
   if (!isRecord(hint)) return undefined;

@@ -8,7 +8,7 @@ const ERROR_CORRECTION_M = [0x45, 0x31];
 const STORE_DATA = [0x50, 0x30];
 const PRINT_STORED = [0x51, 0x30];
 
-/** Has the printer itself draw the payload as a centred QR code. */
+/** The commands that make the printer itself draw the payload as a centred QR code. */
 export function buildEscPosQrCode(payload: string): Uint8Array {
   const data = [...STORE_DATA, ...new TextEncoder().encode(payload)];
   const steps = [MODEL_2, SIX_DOT_MODULES, ERROR_CORRECTION_M, data, PRINT_STORED];

@@ -1,4 +1,4 @@
-/** One text line on its way to the printer: its styles read, its text made native and fitted to the paper. */
+/** Prepares one text line: reads its styles, converts its text for the printer and fits it to the paper. */
 import { displayCellWidth, fitThermalLine, truncateCell } from '../text/display-cells.ts';
 import { stripControlCharacters, stripTokens } from '../text/tokens.ts';
 import type { PrintWarning } from '../text/warnings.ts';

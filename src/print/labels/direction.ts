@@ -10,7 +10,7 @@ const DIRECTION_PROBE_CONCEPTS: readonly PrintConceptId[] = [
   'print.grandTotal',
 ];
 
-/** Read from the language's own labels, so that no list of right-to-left languages can fall out of step with them. */
+/** Read from the language's own labels, so that no list of right-to-left languages has to be kept up to date. */
 export function detectPrintLanguageDirection(language: string): TextDirection {
   return DIRECTION_PROBE_CONCEPTS.some((id) => containsRtlScript(printLabel(language, id))) ? 'rtl' : 'ltr';
 }

@@ -50,7 +50,7 @@ export function resolveKotLanguage(policy: PrintLanguagePolicy, storeLanguage: s
   return resolvePrimaryLanguage(policy.primary, storeLanguage);
 }
 
-/** The words of the first fault that a reader met. */
+/** The error message for the first problem that was found. */
 type Fault = string;
 
 function resultOf(policy: PrintLanguagePolicy | Fault): PolicyResult {

@@ -24,7 +24,7 @@ export function defaultLanguagePolicySettingJson(): string {
   return JSON.stringify(defaultPrintLanguagePolicy());
 }
 
-/** Judges a policy that a client sent, as a value or as JSON text, and gives the one text to store for it. */
+/** Validates a policy that a client sent, as a value or as JSON text, and gives the text to store for it. */
 export function validateLanguagePolicySetting(
   key: string,
   value: unknown,

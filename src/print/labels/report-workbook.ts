@@ -17,7 +17,7 @@ export interface ReportWorkbookLabels {
 const MAX_SHEET_NAME_LENGTH = 31;
 const NUMBERED_SHEET_STEM_LENGTH = 28;
 
-/** Translates the words of a finished workbook in place. Figures, dates and formats stay as they are. */
+/** Translates the texts of a finished workbook in place. Figures, dates and formats stay as they are. */
 export function localizeReportWorkbook(workbook: Workbook, language: string, labels: ReportWorkbookLabels): void {
   const label = reportLabeler(language);
   const rightToLeft = reportTextDirection(language) === 'rtl';
@@ -75,7 +75,7 @@ function renameSheets(sheets: readonly Worksheet[], labels: ReportWorkbookLabels
 
 function legalSheetName(text: string): string {
   const name = text.replace(/[[\]:*?/\\]/g, ' ').trim();
-  // The cut may end on an apostrophe, which a sheet's name may hold only inside.
+  // The cut name may end in an apostrophe, and a sheet's name must not begin or end with one.
   return name.slice(0, MAX_SHEET_NAME_LENGTH).replace(/^'+|'+$/g, '');
 }
 

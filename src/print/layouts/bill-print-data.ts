@@ -1,4 +1,4 @@
-/** From stored rows to the printed truth of one bill. Every amount but an add-on's is copied, never worked out. */
+/** Turns stored rows into the data printed on one bill. Every amount is copied, not computed, except an add-on's. */
 
 import { type Fields, fieldsOf } from '../../rules/fields.ts';
 import { getCountryByCode } from '../../rules/regional/countries.ts';

@@ -1,4 +1,4 @@
-/** The default receipt. Each block is laid out in up to three parts, so that the parts can stand in different places. */
+/** The default receipt. Each block is laid out in up to three parts, which can be printed in different places. */
 import {
   BILL_BLOCK_KINDS,
   type BillBlockKind,
@@ -41,7 +41,7 @@ import { appendPoweredByFooter, labelled, labelOf, printed, tableText } from './
 const PARTS = ['pre', 'main', 'post'] as const;
 type ClassicSegment = Partial<Record<(typeof PARTS)[number], Section[]>>;
 
-/** Where the parts stand as long as no template has moved a block: banners on top; points, contacts and note at the foot. */
+/** The order of the parts while no template has moved a block: banners first; points, contacts and note last. */
 const CANONICAL_LAYOUT: readonly [BillBlockKind, keyof ClassicSegment][] = [
   ['message', 'pre'],
   ...BILL_BLOCK_KINDS.map((kind): [BillBlockKind, 'main'] => [kind, 'main']),
@@ -65,7 +65,7 @@ function isCanonical({ blocks }: PrintDocument): boolean {
   return places.every((place, i) => place > (places[i - 1] ?? -1));
 }
 
-/** The totals whose charges and grand total must wait, because tax lines are still to come. */
+/** The totals block, if tax lines come after it. Its charges and grand total are then printed after those lines. */
 function totalsBeforeTaxLines(document: PrintDocument): TotalsBlock | undefined {
   const totals = getBlock(document, 'totals');
   const breakdown = getBlock(document, 'tax-breakdown');

@@ -96,7 +96,7 @@ function slipHeaderLines(header: DeliverySlipHeaderBlock, options: TicketRenderO
   );
 }
 
-/** A text that had a budget, followed by a count of what did not fit it. */
+/** A text that has a length limit, followed by the number of characters that were cut. */
 function clampedRows(
   entry: { label: SemanticLabel; english: string; text: DirectionalText | null; cut: number },
   options: TicketRenderOptions,

@@ -20,7 +20,7 @@ export interface Paper {
 }
 
 const DIGIT_GROUP_BLANK = /(?<=\d)\s(?=\d{3}(?!\d))/g;
-/** One cell wide like the blank that it stands for, and no white space. */
+/** A placeholder for a space. It is also one cell wide, but is not white space, so no line wraps at it. */
 const UNBREAKABLE = '\uE000';
 
 export const unstyled = (line: string) => line;
@@ -61,7 +61,7 @@ export function pushCenteredWrapped(lines: string[], text: string, paper: Paper)
   pushWrapped(lines, text, paper, centered);
 }
 
-/** Keeps a wrap from breaking "1 212,50" at its blank, which would leave two other amounts on the paper. */
+/** Keeps a wrap from breaking "1 212,50" at its space, which would look like two separate amounts. */
 export function keepingAmountsWhole(text: string): string {
   return text.replace(DIGIT_GROUP_BLANK, UNBREAKABLE);
 }

@@ -40,7 +40,7 @@ export function assertFinancialValueFitsColumns(value: string, cols: number, fie
   }
 }
 
-/** The start with the first of the values that fits flush right after it; undefined when none does. */
+/** `start`, followed by the first of the values that fits, aligned right; undefined when none fits. */
 function besides(start: string, values: string[], cols: number): string | undefined {
   const room = cols - displayCellWidth(start);
   const value = values.find((candidate) => displayCellWidth(candidate) < room);
@@ -72,7 +72,7 @@ export function itemGrid(
   return { columns, money, capabilities, amtLen, nameLen: itemNameWidth(columns, amtLen) };
 }
 
-/** A quantity label too wide for its column runs on to the right first, and only then moves left. */
+/** A quantity label that is too wide for its column first uses free space on the right, and only then moves left. */
 export function itemTableHeaderRow(labels: Record<'item' | 'quantity' | 'amount', string>, grid: ItemGrid): string {
   const { nameLen, amtLen, capabilities } = grid;
   const fit = (label: string, length: number, atMost: number) =>
@@ -158,7 +158,7 @@ export function rateToken(rate: number | string | null | undefined): string {
   return text && `@${text}%`;
 }
 
-/** The title gives way before the rate does: the rate is as much a figure as the amount. */
+/** When the row is too long, the title is cut and not the rate: the rate must print whole, like the amount. */
 export function taxBreakdownRows(
   title: string,
   rate: number | string | null,

@@ -63,7 +63,7 @@ export function pluginDetailLines(layout: Fields): unknown[] {
   return isList(detailLines) ? detailLines : ['addons', 'specialInstructions'];
 }
 
-/** A pack's own text, made fit to print. */
+/** A pack's own text, cleaned for printing. */
 export function packText(text: unknown, { capabilities }: Paper): string {
   return normalizeText(safePrinterText(sanitizeTemplateLabelText(text)), capabilities);
 }

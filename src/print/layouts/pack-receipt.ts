@@ -57,7 +57,7 @@ export interface PackTemplateRow {
 export interface PackReceiptOptions extends EncodingOptions {
   language?: string;
   isReprint?: boolean;
-  /** Told the parser's message when the bill's payments cannot be read. The receipt prints without them. */
+  /** Called with the parser's message when the bill's payments cannot be read. The receipt prints without them. */
   onUnreadablePayments?: (message: string) => void;
 }
 
@@ -146,7 +146,7 @@ function escposLineTemplateV1Lines(job: Job): Sheet {
     bar,
     ...footLines(job),
   ]);
-  // Every run is a group of its own, named for where it ended up.
+  // Adding the line index makes each group's id unique, so that every group prints or fails separately.
   for (const group of sheet.rasterGroups) group.groupId += group.lineIndex;
   return sheet;
 }

@@ -179,7 +179,7 @@ export function itemTable({ header, noteLabel, rows }: ItemTableBlock, receipt: 
       ),
     }),
   );
-  // An image can be wider than a line of text, so over nothing but drawn items the heading is drawn with the first.
+  // An image can be wider than a text line, so if every item is drawn, the heading is drawn with the first item.
   const allDrawn = items.every((item) => item.rows.some(({ source }) => isRasterBound(source, receipt.capabilities)));
   const groupId = (allDrawn && items[0]?.groupId) || 'item-table';
   return [{ groupId, rows: [classicItemHeader(header, grid)] }, ruleOf(receipt), ...items];

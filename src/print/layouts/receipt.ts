@@ -91,7 +91,7 @@ export function renderMerchantReceiptViaDocument(
   return { ...result, warnings: [warning, ...result.warnings], fellBackToClassic: true };
 }
 
-/** A pack receipt has one language, and so has the classic receipt that stands in when the template is gone. */
+/** A pack receipt has one language. So does the classic receipt that is printed instead when the template is gone. */
 export function renderPluginReceipt(
   records: ReceiptRecords,
   template: PackTemplateRow | null,

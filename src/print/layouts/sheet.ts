@@ -21,7 +21,7 @@ export interface Row {
 export interface Group {
   groupId: string;
   rows: Row[];
-  /** "rows" leaves it to each row's `money`. */
+  /** With "rows", each row's `money` decides. */
   financial?: true | 'rows';
 }
 

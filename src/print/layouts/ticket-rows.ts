@@ -70,7 +70,7 @@ export function timeRow(
   return headerRow(labelled(header.timeLabel, at(options.locale)), `Time: ${at('en-US')}`, options);
 }
 
-/** Wrapped, never cut: its end may be the allergy. */
+/** Wrapped, never cut: the end of an instruction may name an allergy. */
 function instructionRow(text: string, paper: Paper): Row {
   const indent = INSTRUCTION_MARK.length;
   const { lines } = wrappedRow(text, { ...paper, columns: paper.columns - indent });

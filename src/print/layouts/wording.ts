@@ -1,4 +1,4 @@
-/** The texts that layouts take from a document. Each comes out printer-safe, labels included: a template may have set them. */
+/** The texts that layouts take from a document, made printer-safe. That includes labels, which a template may set. */
 import type { DirectionalText, LabelledName, SemanticLabel } from '../documents/values.ts';
 import { printLabel } from '../labels/catalogue.ts';
 import { fillPlaceholders } from '../labels/placeholders.ts';

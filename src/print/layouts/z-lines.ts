@@ -1,4 +1,4 @@
-/** The kinds of line on a Z report. It has no raster pass, so every text is measured as the printer will be sent it. */
+/** The kinds of line on a Z report. It has no raster pass, so every text is measured as it is sent to the printer. */
 import {
   GENERIC_THERMAL_CAPABILITIES,
   isThermalTextRepresentable,
@@ -27,7 +27,7 @@ export function zLayoutContext(columns: number, capabilities = GENERIC_THERMAL_C
   return { columns, capabilities };
 }
 
-/** One typographic sign must not cost a whole line. */
+/** Replaces "×" and "—" with ASCII where needed, so that one such sign does not make a whole line unprintable. */
 export function nativeZText(text: string, { capabilities }: ZContext): string {
   const sent = textAsSent(safePrinterText(text), capabilities);
   return isThermalTextRepresentable(sent, capabilities) ? sent : sent.replaceAll('×', 'x').replaceAll('—', '-');
@@ -77,7 +77,7 @@ export function pushZReportTotal(
   lines.push(asMoney(style(flushRight(amount, context))));
 }
 
-/** The verdict, or the day's profit. */
+/** The result of the cash count, or the day's profit. */
 export function pushZReportOutcome(lines: string[], label: BilingualLabel, context: ZContext): void {
   lines.push(...zLaidOutLabel(label, context).map((line) => centered(asMoney(bold(line)))));
 }

@@ -169,7 +169,10 @@ async function paintGroup(
   return painted;
 }
 
-/** Sets aside the groups that do not fit the document, and gathers the others by id, with a group for every loose line. */
+/**
+ * Rejects groups that overlap or lie outside the document, and collects the rest by id. An ungrouped line gets a group
+ * of its own.
+ */
 function gatherGroups(lines: readonly string[], given: readonly RasterGroup[]) {
   const invalid = (group: RasterGroup, texts: string[], detail: string): RasterFailure => ({
     lineIndex: Number.isInteger(group.lineIndex) ? group.lineIndex : 0,

@@ -1,4 +1,4 @@
-/** What the raster renderer is asked and answers, and the guards for those records when they come from another process. */
+/** The raster renderer's requests and results, and the guards that check them when they come from another process. */
 import { isOneOf, isRecord } from '../../rules/fields.ts';
 import type { TextDirection } from '../text/direction.ts';
 import {

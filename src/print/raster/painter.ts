@@ -108,7 +108,7 @@ export function paintRasterRequest(
     });
   }
 
-  /** Each line ends at the last of the cheapest breaks that fit. A cluster wider than the line stands alone. */
+  /** Each line ends at the last of the cheapest breaks that fit. A cluster wider than the line gets its own line. */
   function wrap(text: string, width: number, measure: (text: string) => number, indent: string): string[] {
     if (measure(text) <= width) return [text];
     const breaks = breaksIn(text);
@@ -162,7 +162,7 @@ export function paintRasterRequest(
     return sized;
   }
 
-  /** As many values to a line as fit. The last ends at the right edge, so far from a quantity that they read as two. */
+  /** Puts as many values on a line as fit. The last is aligned right, so that it is not read as part of a quantity. */
   function packValues(values: Cell[]): Cell[][] {
     const widthOf = (cells: Cell[]) => sum(cells.map((cell) => cell.width)) + gap * (cells.length - 1);
     const lines: Cell[][] = [];

@@ -13,7 +13,7 @@ export function applyMerchantTemplate(document: PrintDocument, payload: Merchant
   return { ...document, blocks };
 }
 
-/** The literal stands for the label in each language that the label had. */
+/** The literal replaces the label's text in each language that the label had. */
 function replaced(label: SemanticLabel, literal: string | undefined): SemanticLabel {
   if (literal === undefined) return label;
   const secondary = label.secondary === undefined ? undefined : literal;

@@ -3,7 +3,7 @@ import { isRecord } from '../../rules/fields.ts';
 import type { MerchantTemplatePayload } from './merchant-template.ts';
 import { quoted, unknownFields, type Validation } from './validation.ts';
 
-// The file that carries one template from shop to shop. Such files are in circulation, so its rules are fixed.
+// The file that carries one template from shop to shop. Shops already have such files, so its rules must not change.
 
 const MERCHANT_TEMPLATE_EXPORT_FORMAT = 'harbrin-merchant-template';
 const MERCHANT_TEMPLATE_EXPORT_SCHEMA_VERSION = 1;

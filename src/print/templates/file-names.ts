@@ -12,7 +12,7 @@ export function exportFileName(templateName: string): string {
   return `${slug || 'template'}${EXPORT_FILE_SUFFIX}`;
 }
 
-/** The last part of a path that a client named, fit to show. It is kept as information and never opened. */
+/** The last part of a path that a client sent, cleaned for display. It is kept as information and never opened. */
 export function sanitizeClientFileName(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined;
   const name = value

@@ -47,7 +47,7 @@ export function validateMerchantTemplate(value: unknown): Validation<MerchantTem
   return isPayload(value) ? { ok: true, value } : { ok: false, errors: [...payloadErrors(value)] };
 }
 
-/** The size is judged first, so that an oversized text is never parsed. */
+/** The size is checked first, so that an oversized text is never parsed. */
 export function validateMerchantTemplateText(text: string): Validation<MerchantTemplatePayload> {
   const excess = sizeExcess(text, MAX_MERCHANT_TEMPLATE_PAYLOAD_BYTES);
   if (excess) return { ok: false, errors: [`payload ${excess}`] };

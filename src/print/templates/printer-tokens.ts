@@ -8,7 +8,7 @@ export function hasPrinterToken(text: string): boolean {
   return text.search(PRINTER_TOKEN) !== -1;
 }
 
-/** Removes printer tokens until none is left, since the remains around one can form another. */
+/** Removes printer tokens until none is left, because removing one can join the text around it into another. */
 export function sanitizeTemplateLabelText(text: unknown): string {
   let clean = toText(text ?? '');
   while (hasPrinterToken(clean)) clean = clean.replace(PRINTER_TOKEN, '');

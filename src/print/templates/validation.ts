@@ -20,7 +20,7 @@ export function* unknownFields(where: string, record: object, allowed: readonly 
   }
 }
 
-/** Says how far a text is over its cap in UTF-8 bytes, in words that follow the text's name; null when it fits. */
+/** The end of an error message ("is … bytes; …") for a text over its limit in UTF-8 bytes; null when it fits. */
 export function sizeExcess(text: string, maxBytes: number): string | null {
   const bytes = new TextEncoder().encode(text).length;
   return bytes > maxBytes ? `is ${bytes} bytes; the maximum allowed size is ${maxBytes} bytes` : null;

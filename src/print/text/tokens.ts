@@ -38,7 +38,7 @@ export function rawBytesOf(line: string): string | null {
   return RAW_BYTES_LINE.exec(line)?.[1] ?? null;
 }
 
-/** Outside text made fit for a token line: it holds no command byte, and nothing in it can act as a token. */
+/** Cleans outside text for a token line: the result holds no command byte, and nothing that can act as a token. */
 export function safePrinterText(value: unknown): string {
   return stripControlCharacters(String(value ?? '').replace(/[\t\r\n]+/g, ' '))
     .replace(TOKEN_LOOKALIKE, '{ $1 }')

@@ -61,7 +61,7 @@ async function getMakeModelFromLpstat(detection: Detection): Promise<Map<string,
   return identities;
 }
 
-/** Nothing ties a device to a queue, so every local queue that CUPS cannot name gets this one answer. */
+/** A device cannot be matched to a queue, so every local queue that CUPS cannot identify gets the same result. */
 function identifyUsbPrinter(devicesDir: string): MakeAndModel {
   let identity = GENERIC_PRINTER;
   for (const { vendorId, manufacturer, product } of getUsbPrinterVendorIds(devicesDir)) {

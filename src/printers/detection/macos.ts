@@ -46,7 +46,7 @@ async function getMacOSPrinterDetails(detection: Detection, queue: string): Prom
 }
 
 async function isMacOSDefaultPrinter(detection: Detection, queue: string): Promise<boolean> {
-  // The words before the colon, and the colon itself, are in the system's language.
+  // The text before the colon, and the colon itself, are in the system's language.
   return (await attempt(detection, 'lpstat', '-d'))?.match(/[:：]\s*([^\s/]+)/)?.[1] === queue;
 }
 

@@ -1,4 +1,4 @@
-/** The jobs with a reference, and for a failure a code and a class. The diagnostics are told these, never the detail. */
+/** Adds a correlation id to each job, and a code and a class to a failure. Diagnostics get these, never the detail. */
 import { correlationId } from '../../platform/correlated-error.ts';
 import { hasFinancialPrintWarning } from '../../print/text/warnings.ts';
 import { captureOperationFailure } from '../../shop/diagnostics/capture.ts';

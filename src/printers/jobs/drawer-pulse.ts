@@ -7,7 +7,7 @@ import type { PrintTarget } from '../targets.ts';
 
 const DEFAULT_OPENING_METHODS = ['cash', 'card'];
 
-/** The printer's own flag counts only until the shop has made the setting. */
+/** The printer's own flag is used only while the shop-wide setting does not exist. */
 export function shouldOpenDrawer(printer: PrintTarget, bill: StoredRecord): boolean {
   const enabled = getSettingValue('cash_drawer_pulse_enabled');
   if (enabled === null) return printer.cash_drawer_pulse_enabled === 1;
@@ -21,7 +21,7 @@ function shouldPulseForPayment(bill: StoredRecord): boolean {
   );
 }
 
-/** An empty list means none; a value that names no method at all is taken for a mistake. */
+/** An empty list means no method. Any other value without a method name is invalid, and the defaults apply. */
 function openingMethods(): string[] {
   const stored = parseJson(getSettingValue('cash_drawer_pulse_methods'));
   if (!isList(stored)) return DEFAULT_OPENING_METHODS;

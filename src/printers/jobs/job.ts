@@ -39,7 +39,7 @@ export async function runJob<Result extends PrintDispatchResult>(
   }
 }
 
-/** Money prints exactly or not at all. */
+/** Refuses the job when a money row cannot be printed exactly. */
 export function financialRefusal(warnings: PrintWarning[]): PrintDispatchResult | undefined {
   if (!hasFinancialPrintWarning(warnings)) return undefined;
   return { ...failure(makeFinancialPrintRefusalMessage(warnings)), failureClass: 'unsupported', warnings };

@@ -7,7 +7,7 @@ import type { Printout } from './job.ts';
 /** A pack template brings its own `columns`. */
 type Layout = (paper: PaperOptions) => EncodedSheet & { columns?: number };
 
-/** Whose warnings go out with the text when no line had to be drawn. */
+/** For each kind of job, the passes whose warnings are returned when no line had to be drawn. */
 const WARNINGS_WITHOUT_IMAGES = {
   receipt: ['native'],
   kot: ['raster'],
@@ -15,8 +15,8 @@ const WARNINGS_WITHOUT_IMAGES = {
 } as const;
 
 /**
- * Images replace the text only when every one of them was drawn. After a failure the warnings of both passes travel on,
- * so that a money row lost in either refuses the print.
+ * Images replace the text only when all of them were drawn. After a failure the warnings of both passes are returned,
+ * so that the job is refused if either pass lost a money row.
  */
 export async function rasterizeIfEnabled(
   kind: keyof typeof WARNINGS_WITHOUT_IMAGES,

@@ -21,7 +21,7 @@ export function previewReceipt(receipt: Receipt) {
   };
 }
 
-/** Shows also the lines that will print as images, and so drops the warnings about them. Nothing when there are none. */
+/** A preview that includes the lines which will print as images, without their warnings. Undefined if none will. */
 function previewReceiptText({ paper, warnings: nativeWarnings }: PreparedReceipt, receipt: Receipt) {
   if (nativeWarnings.length === 0 || !rasterCapabilityEnabled(paper.capabilities)) return undefined;
   const { lines, warnings, columns = paper.columns } = receiptDocumentLines(receipt, paper);
@@ -36,7 +36,7 @@ function previewReceiptText({ paper, warnings: nativeWarnings }: PreparedReceipt
   return { text: shown.join('\n'), warnings: warnings.filter(({ text }) => !shownKeys.has(lineKey(text))) };
 }
 
-/** Digits and letters beyond ASCII, since a warning may spell in ASCII the currency sign that the preview keeps. */
+/** Keeps only digits and non-ASCII letters, because a warning may have ASCII where the preview has a currency sign. */
 function lineKey(text: string): string {
   return text.replace(/[^\p{L}\p{N}]|[A-Za-z]/gu, '');
 }

@@ -28,7 +28,7 @@ export function prepareReceipt(receipt: Receipt, printer: PrintTarget): Prepared
   return { data, warnings, paper };
 }
 
-/** An image can show the currency's own sign, which text may have to spell in ASCII. */
+/** An image can show the real currency sign, which printed text may have to replace with ASCII. */
 export function receiptDocumentLines(receipt: Receipt, paper: PaperOptions): FormattedReceipt {
   const { template, isReprint, language, additionalLanguage } = receipt;
   const preserveCurrencySymbol = paper.capabilities.raster.enabled;

@@ -32,7 +32,7 @@ export async function rasterizeDocumentLines(
   requestPrefix: string,
 ): Promise<RasterizedDocument> {
   const { capabilities } = paper;
-  // The layout's own warnings about lines told only what cannot print as text.
+  // The layout's warnings about lines are dropped: they only say what cannot be printed as text.
   const inherited = (document.warnings ?? []).filter((warning) => !isAboutLine(warning));
   const moneyRow = unprintableMoneyRow(document, capabilities);
   let financial = moneyRow !== undefined;

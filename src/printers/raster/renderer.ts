@@ -1,4 +1,4 @@
-/** Answers every raster request with exactly one result, in time, whatever becomes of the surface. */
+/** Answers every raster request with exactly one result within the timeout, even if the surface fails. */
 import { envText } from '../../platform/environment.ts';
 import {
   type RasterSurface,
@@ -21,7 +21,7 @@ const MAX_RENDER_TIMEOUT_MS = 2_147_483_647;
 
 interface RendererOptions {
   openSurface(events: RasterSurfaceEvents): RasterSurface;
-  /** Told of every valid request. */
+  /** Called for every valid request. */
   onActivity?: () => void;
 }
 
@@ -116,7 +116,7 @@ export class ChromiumRasterRenderer implements RasterRenderer {
     try {
       this.surface.destroy();
     } catch {
-      // It was being given up anyway.
+      // The surface is no longer used, so the error does not matter.
     }
   }
 }

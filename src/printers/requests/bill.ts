@@ -1,4 +1,4 @@
-/** Prints or previews a bill as it stands now: a reprint shows the refunds and the bonus balance of today. */
+/** Prints or previews a bill in its current state: a reprint shows today's refunds and bonus balance. */
 import type { BillRow } from '../../db/rows/billing.ts';
 import { settingOr } from '../../db/settings/settings-store.ts';
 import { isServerBillPrintingEnabled } from '../../db/settings/switches.ts';

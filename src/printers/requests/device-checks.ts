@@ -14,7 +14,7 @@ import { dispatchPrint, NO_ADDRESS } from '../transports/dispatch.ts';
 
 const NO_ANSWER = 'Printer did not respond or print failed';
 
-/** The manager is told the printer's own reason for a failure. The tills, below, are not. */
+/** The manager gets the printer's own reason for a failure. The tills, in the functions below, do not. */
 export async function testPrinter(id: string, { rasterProbe }: Fields, signal?: AbortSignal) {
   const printer = requirePrinter(id);
   const page = testPageFor(printer, rasterProbe === true);

@@ -27,7 +27,7 @@ interface StationGroup {
   items: readonly Fields[];
 }
 
-/** `items` of the request, the lines that are new, stand in for the stored ones. */
+/** If the request has `items` (the new lines), they are printed instead of the stored lines. */
 export async function printKitchenTickets(body: Fields, signal?: AbortSignal) {
   if (!isKotPrintingEnabled()) refuse(403, 'KOT printing is disabled for this business');
   if (!body.orderId) refuse(400, 'orderId is required');
@@ -46,7 +46,7 @@ export async function printKitchenTickets(body: Fields, signal?: AbortSignal) {
   return { warnings: results.flatMap(({ warnings = [] }) => warnings) };
 }
 
-/** Tells whether any ticket printed. Never rejects: the release stands either way. */
+/** Tells whether any ticket printed. Never rejects: the order stays released even if printing fails. */
 export async function autoPrintReleasedOrderKot(orderId: number): Promise<boolean> {
   try {
     if (!isKotPrintingEnabled() || !isSettingTrue('auto_print_kot') || !getPrinterConfig()) return false;
@@ -69,7 +69,7 @@ function pendingAmong(lines: readonly unknown[]): Fields[] {
   return recordsOf(lines).filter(({ status }) => isKotItemPending(status));
 }
 
-/** Every line lands on one ticket: that of the oldest station with its category, or else the last one, "Kitchen". */
+/** Each line goes on one ticket: that of the oldest station with its category, or else a final "Kitchen" ticket. */
 function routeItemsToStations(items: readonly Fields[]): StationGroup[] {
   const stations = printingStations();
   const byStation = groupBy(items, (item) => {
@@ -101,7 +101,7 @@ function categoryOf({ product_id }: Fields): string | null | undefined {
   return sqlValue<string | null>('SELECT category_id FROM products WHERE id = ?').get(toText(product_id));
 }
 
-/** One after another; a dead station does not hold back the others. */
+/** Prints one after another. A station that fails does not stop the others. */
 async function printGroups(row: OrderRow, groups: readonly StationGroup[], text: TextOptions, signal?: AbortSignal) {
   const table = row.table_id ? findTable(row.table_id) : undefined;
   const order = { ...row, table: { name: table?.number }, customer: { name: findOrderCustomer(row)?.name } };

@@ -1,4 +1,4 @@
-/** What several documents say of an order and its customer. */
+/** The facts about an order and its customer that several documents print. */
 import type { CustomerRow } from '../../db/rows/customers.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { isSettingNotFalse } from '../../db/settings/settings-store.ts';

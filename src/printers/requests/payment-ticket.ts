@@ -41,7 +41,7 @@ export async function printTicketOfOrder(body: Fields, signal?: AbortSignal) {
   return { warnings };
 }
 
-/** A printer that was named and is gone is not replaced by another of the shop's. */
+/** If the requested printer no longer exists, no other printer of the shop is used in its place. */
 function choosePrinter(body: Fields): PrintTarget {
   const printerId = body.printerId || body.printer_id;
   const stored = printerId ? findPrinter(printerId) : (getPrinterConfig() ?? getBrowserPrinter());

@@ -9,7 +9,7 @@ export class MerchantTemplateError extends Refusal {
   }
 }
 
-/** The validated value, or a refusal that leads with the first violation and lists them all. */
+/** The validated value. Otherwise throws a refusal with the first violation in its message and all in `details`. */
 export function requireValid<T>(result: Validation<T>, lead: string, status = 400): T {
   if (result.ok) return result.value;
   throw new MerchantTemplateError(`${lead}: ${result.errors[0]}`, status, result.errors);

@@ -20,8 +20,8 @@ function isCoreBillTemplate(value: unknown): value is (typeof CORE_BILL_TEMPLATE
 }
 
 /**
- * Reads a selection from a record, its JSON text, or the bare name that older databases hold. A record is judged by
- * its form alone; a bare name must be found.
+ * Reads a selection from a record, its JSON text, or the bare name that older databases hold. For a record only the
+ * shape is checked; a bare name must match an existing layout or template.
  */
 export function parseBillTemplateSelection(rawValue: unknown): BillTemplateSelection | null {
   const text = trimmedText(rawValue);

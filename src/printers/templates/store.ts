@@ -110,7 +110,7 @@ export function requireMerchantPrintTemplate(id: string): Row {
   return row;
 }
 
-/** Refuses a payload that was changed behind the store's back. */
+/** Refuses a payload that was changed outside this module. */
 export function verifyChecksum(row: Row): void {
   if (sha256Hex(row.payload_json) === row.checksum) return;
   throw new MerchantTemplateError(

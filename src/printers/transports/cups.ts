@@ -41,7 +41,7 @@ export async function printViaCups(
   }
 }
 
-/** A stopped queue would take the job and hold it in silence. A check that cannot run never stops a print. */
+/** A stopped queue would accept the job and hold it without an error. A check that cannot run never stops a print. */
 async function describeCupsQueueProblem(queue: string, signal: AbortSignal | undefined, system: PrintSystem) {
   // `lpstat` would read such a name as an option.
   if (!queue || queue.startsWith('-')) return undefined;

@@ -8,7 +8,7 @@ const XML_ENTITIES: Readonly<Record<string, string>> = {
   '&amp;': '&',
 };
 
-/** The errors as plain text, without the shell's echo of their source; else whatever stood around the XML. */
+/** The errors as plain text, without the shell's echo of their source. If there are none, the text around the XML. */
 export function sanitizePowerShellStderr(stderr = ''): string {
   const text = stderr.trim();
   if (!text.includes('#< CLIXML') && !text.includes('<Objs')) return text;

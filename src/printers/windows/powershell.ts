@@ -1,4 +1,4 @@
-/** How a script is handed to Windows PowerShell 5.1, and what is said when it fails. */
+/** How a script is passed to Windows PowerShell 5.1, and how its failure is described. */
 import { fieldsOf, trimmedText } from '../../rules/fields.ts';
 import { sanitizePowerShellStderr } from './error-stream.ts';
 

@@ -3,7 +3,7 @@ import { type PermissionId, permissionDefaultAllows } from './permissions.ts';
 export const EFFECTS = ['allow', 'deny'] as const;
 export type Effect = (typeof EFFECTS)[number];
 
-/** The differences of one role or one account from what it would otherwise hold. */
+/** The permissions that are explicitly allowed or denied for one role or one account. */
 export type Overrides = ReadonlyMap<PermissionId, Effect>;
 
 export interface Decision {

@@ -80,7 +80,7 @@ const POSTHOG_SUPER_KEYS = [
   'install_ref',
 ];
 
-/** Staff are a dimension of the screens' events, never persons of their own. */
+/** Staff appear only as properties of the screens' events, never as separate users in the analytics service. */
 const POSTHOG_STAFF_KEYS = ['staff_role', 'staff_ref'];
 
 /** Accepted on every usage, page-view and exception event. */
@@ -113,8 +113,8 @@ export const PAGE_VIEW_KEYS = ['screen', 'settings_tab', 'repeat_views'];
 
 export const API_FAILURE_KEYS = ['http_method', 'http_route', 'http_status'];
 
-/** Leave the till only at the "full" level. */
+/** These are sent only at the "full" level. */
 export const ACCOUNT_KEYS = ['email', 'store_ref'];
 
-/** Tie an event to a store, a member of staff or a device. */
+/** These link an event to a store, a member of staff or a device. */
 export const OPAQUE_REFERENCE_KEYS = ['store_ref', 'staff_ref', 'install_ref'];

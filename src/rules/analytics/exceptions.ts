@@ -62,7 +62,7 @@ function scrubMechanism({ handled, synthetic, type }: Fields): Fields | undefine
   return Object.keys(kept).length > 0 ? kept : undefined;
 }
 
-/** Only a place in the project's own code survives; source lines and variables never do. */
+/** Keeps only a location in the project's own code. Source lines and variables are always dropped. */
 function scrubFrame(source: unknown): Fields[] {
   const frame = fieldsOf(source);
   const filename = projectRelativeFile(frame.filename);

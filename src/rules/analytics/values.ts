@@ -1,4 +1,4 @@
-/** The forms that a single value must have to leave the till. Each rule gives undefined for a value that may not. */
+/** The rules that a single value must pass to be sent. Each rule gives undefined for a value that must not be sent. */
 import { type Fields, isFiniteNumber, trimmedText } from '../fields.ts';
 import { OPAQUE_REFERENCE_KEYS } from './allow-list.ts';
 import { scrubPathname } from './paths.ts';
@@ -7,7 +7,7 @@ const MAX_PLAIN_TEXT_LENGTH = 80;
 const MAX_CONTEXT_TEXT_LENGTH = 200;
 const MAX_EMAIL_LENGTH = 320;
 
-/** The named properties, each as far as the rule for its key lets it pass. */
+/** The named properties, each filtered by the rule for its key. */
 export function allowedProperties(source: Fields, keys: readonly string[]): Fields {
   return definedOnly(Object.fromEntries(keys.map((key) => [key, ruleFor(key)(source[key])])));
 }

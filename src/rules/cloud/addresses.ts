@@ -31,7 +31,7 @@ export function relayEndpoint(serverUrl: string): string {
   return `${protocol === 'https:' ? 'wss' : 'ws'}://${host}${withSingleSlashes(pathname + RELAY_PATH)}`;
 }
 
-/** Such a name is reserved never to exist, so not even a name server is asked for it. */
+/** A host under ".invalid" can never exist, so callers skip even the DNS look-up. */
 export function isPlaceholderHost(url: string | URL): boolean {
   return /\.invalid\.?$/.test(new URL(url).hostname);
 }

@@ -17,7 +17,7 @@ export const isDeletionFinal = (status: unknown) => isOneOf(CLOUD_DELETION_FINAL
 /** The data stays. */
 export const isDeletionDeclined = (status: unknown) => isOneOf(DECLINED_STATUSES, status);
 
-/** Throws for an answer that the till could not follow up. */
+/** Throws for an unknown status, and for an open request without the id and token that are needed to track it. */
 export function validateCloudDeletionResponse(answer: Fields, knownId = '', knownToken = ''): DeletionAnswer {
   const status = trimmedText(answer.status).toLowerCase();
   if (!isOneOf(CLOUD_DELETION_KNOWN_STATUSES, status)) {

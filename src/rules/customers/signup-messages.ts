@@ -25,12 +25,12 @@ const BY_SHAPE: ScriptTable = {
 const LEAD_IN = /^(?:меня зовут|менин атым|менің атым|mening ismim|ismim|my name is|i am|i\u02BBm|я)(?:[ .-]+|$)/iu;
 const DATE = /(?<!\d)(\d{1,2})[./-](\d{1,2})[./-](\d{4}|\d{2})(?!\d)/;
 
-/** Apostrophes go first, because NFKC splits the acute accent into a blank and a combining mark. */
+/** Apostrophes are replaced first, because NFKC splits the acute accent into a space and a combining mark. */
 function compatibleForm(text: string): string {
   return text.replace(APOSTROPHES, TURNED_COMMA).normalize('NFKC');
 }
 
-/** Lower-case letters and digits, with one blank for whatever stood between them. */
+/** Lower-case letters and digits. Each run of other characters between them becomes one space. */
 export function normalizeWord(text: string): string {
   return compatibleForm(text)
     .toLowerCase()
@@ -61,7 +61,7 @@ function parseSignupName(body: string): string | null {
   );
 }
 
-/** The first date in the text, day first. A two-digit year is the latest such year that has begun. */
+/** The first date in the text, day first. A two-digit year means the latest such year that is not in the future. */
 function parseSignupBirthday(body: string, today: number): string | null {
   const [, day, month, year] = DATE.exec(body) ?? [];
   if (!day || !month || !year) return null;

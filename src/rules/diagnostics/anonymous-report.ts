@@ -26,7 +26,7 @@ const REGISTRY_KEYS = ['reason_code', 'classification', 'operation', 'stage'] as
 
 /**
  * The report as the collector may see it, or null when any part of it is not what the till itself would write. The
- * examples stay behind, so that an anonymous report cannot be tied to single operations.
+ * examples are left out, so that an anonymous report cannot be linked to single operations.
  */
 export function safeAnonymousDiagnosticProjection(report: unknown): Fields | null {
   if (!isExactAnswer(report, DIAGNOSTIC_REPORT_KEYS)) return null;

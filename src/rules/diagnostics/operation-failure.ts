@@ -11,7 +11,7 @@ import {
 
 type Facts = Readonly<Record<string, string | number>>;
 
-/** What a producer says of a failure. */
+/** A failure as it is reported by the code that caught it. */
 export interface FailureReport {
   readonly capture_point: CapturePoint;
   readonly outcome: Outcome;
@@ -19,7 +19,7 @@ export interface FailureReport {
   readonly facts?: Facts;
 }
 
-/** A failure in the registry's own words. It holds no free text, and so nothing about a person, order or amount. */
+/** A failure described only by registry values. It has no free text, and so nothing about a person, order or amount. */
 export interface OperationFailure extends FailureReport, Omit<OperationFailureDefinition, 'outcomes' | 'facts'> {
   readonly facts: Facts;
 }

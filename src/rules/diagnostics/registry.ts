@@ -1,6 +1,6 @@
 import * as values from './fact-values.ts';
 
-/** What a failed operation left behind: nothing, all of its change, some of it, or no telling. */
+/** How much of a failed operation's change was applied. */
 export type Outcome = 'not_applied' | 'applied' | 'partial' | 'unknown';
 
 type Stage =

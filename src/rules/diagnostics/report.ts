@@ -51,7 +51,7 @@ export function isCurrentReport(value: unknown): value is Fields {
   return isRecord(value) && value.schema_version === DIAGNOSTIC_SCHEMA_VERSION;
 }
 
-/** The occurrences that a stored report stands for; one when that cannot be told. */
+/** How many occurrences a stored report counts; 1 when that is unknown. */
 export function occurrenceCountOf(report: unknown): number {
   const count = isCurrentReport(report) ? report.count : undefined;
   return isPositiveInteger(count) ? count : 1;

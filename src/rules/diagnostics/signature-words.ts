@@ -14,7 +14,7 @@ export const SAFE_WORDS: ReadonlySet<string> = new Set(
 /** After one of these, an identifier names a part of the schema. */
 export const SCHEMA_SLOT_INTRODUCERS: readonly string[] = ['table', 'column', 'index', 'view', 'trigger', 'constraint'];
 
-/** After one of these, a dotted identifier does. */
+/** After one of these, a dotted identifier names a part of the schema. */
 export const SCHEMA_QUALIFIED_NAME_INTRODUCERS: readonly string[] = [...SCHEMA_SLOT_INTRODUCERS, 'failed'];
 
 export const CLASS_PHRASE = {

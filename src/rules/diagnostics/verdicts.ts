@@ -14,7 +14,7 @@ export type Verdict =
   | { kind: 'retry'; reason: string; retryAfterMs?: number }
   | { kind: 'consent_disabled' };
 
-/** What the anonymous sender made of the collector's answer. */
+/** How the anonymous sender interpreted the collector's answer. */
 export interface AnonymousResult {
   disposition: 'accepted' | 'duplicate' | 'rejected' | 'invalid_ack' | 'report_id_mismatch' | 'network_error';
   retry_after_ms?: number;

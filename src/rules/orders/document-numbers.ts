@@ -1,4 +1,4 @@
-/** A longer numeric tail is a foreign number. Lifting a counter to it could run the counter out of its range. */
+/** A number that ends in more digits than this came from elsewhere. Raising a counter to it could cause an overflow. */
 export const MAX_COUNTER_DIGITS = 9;
 
 /** Letters and digits only, so that a hyphen in a number is always a separator. An empty prefix stays empty. */

@@ -1,7 +1,7 @@
 /** The statuses of orders and their lines, and the status that an order takes from its lines. */
 import { fieldsOf, isList, isOneOf, toNumber } from '../fields.ts';
 
-/** A line in one of these is neither cooked nor charged. Only "cancelled" is ever left again, by a restore. */
+/** A line with one of these statuses is neither cooked nor charged. Only "cancelled" can be undone, by a restore. */
 export const TERMINAL_ITEM_STATUSES = ['cancelled', 'voided', 'void_adjustment', 'refunded'] as const;
 
 /** In the order in which an order passes through them. */
@@ -30,7 +30,7 @@ export function hasEnded({ status }: { readonly status: string | null }): boolea
   return status === 'completed' || status === 'cancelled';
 }
 
-/** Held back from the kitchen, and so without any stock drawn yet. */
+/** The order has not been sent to the kitchen, so no stock has been deducted yet. */
 export function isUnreleasedOrderRow({ release_status }: { readonly release_status?: string | null }): boolean {
   return Boolean(release_status) && release_status !== 'released';
 }

@@ -1,4 +1,4 @@
-/** Where a business day's cash went off. The till runs the same rules and must get the same list. */
+/** Why a business day's cash may not add up. The till runs the same rules and must get the same list. */
 import { sumOf } from '../lists.ts';
 import type { Minor } from '../money.ts';
 import type { DayReconcileFacts, DayShiftFacts } from './facts.ts';
@@ -42,7 +42,7 @@ function drawerGap({ drawer_gap_cents: amount_cents, previous_cashier, cashier_n
     : [];
 }
 
-/** A shortage that another shift's overage makes good points to cash left in the drawer, not to cash lost. */
+/** If another shift's overage covers a shortage, the cash was probably left in the drawer and not lost. */
 function coveredShortage({ shifts, cash }: DayReconcileFacts): DayHint[] {
   const shortages = sumOf(shifts, ({ variance_cents }) => Math.min(0, variance_cents ?? 0));
   return cash.difference_cents === 0 ? unlessZero('shortage_covered_later', -shortages) : [];

@@ -79,12 +79,12 @@ export interface DayReconcileFacts {
     handed_cents: Minor;
     difference_cents: Minor | null;
     open_shift_should_cents: Minor;
-    /** Cash taken on this day by a shift of another. */
+    /** Cash taken on this day by a shift that belongs to another day. */
     other_day_cash_cents: Minor;
   };
 }
 
-/** A configured method's name can make a line cash, and nothing else. */
+/** A custom method named "cash" counts as cash. Its name is ignored for the other kinds, card and wallet. */
 export function checkKind(method: string, methodName: string | null = null): CheckKind {
   const text = method.toLowerCase();
   if (text === 'cash' || methodName?.toLowerCase() === 'cash') return 'cash';

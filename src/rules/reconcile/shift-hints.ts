@@ -2,7 +2,7 @@
 import type { Minor } from '../money.ts';
 import { type CheckKind, centsOf, type OrderTally, ofKind, orderLabel, type ShiftReconcileFacts } from './facts.ts';
 
-/** With more checks of the very amount, a match is chance. */
+/** When more payments than this have exactly the amount of the difference, the match is probably a coincidence. */
 const MAX_SUSPECT_CHECKS = 3;
 
 export type TallyHint = { code: 'unpaid_orders' | 'sales_outside_shift' } & OrderTally;
@@ -17,7 +17,7 @@ type ReconcileHint =
 
 /** Most specific first. `counted` is null while the drawer has not been counted. */
 export function reconcileHints(facts: ShiftReconcileFacts, counted: Minor | null): ReconcileHint[] {
-  // A close books a negative expectation as taken from the change money, so the drawer is expected to hold at least 0.
+  // A close records negative expected cash as taken from the change money, so the drawer should hold at least 0.
   const inDrawer = Math.max(0, facts.expected.expected_cash_cents);
   const variance = counted === null ? 0 : counted - inDrawer;
   const explanations = [

@@ -1,4 +1,4 @@
-/** Serves where the runtime has no data for a locale (dv-MV), which would otherwise get the machine's own. */
+/** Used for a locale that the runtime has no data for (dv-MV). Otherwise the machine's own locale would be used. */
 export const FALLBACK_LOCALE = 'en-US';
 
 /** Far more than one store uses. Time zones come from requests, so the caches need some bound. */

@@ -23,7 +23,7 @@ function hasValidLocaleGrouping(integerDigits: string, format: LocalizedAmountFo
   }
 }
 
-/** The text without its one currency symbol, which may open or close it; null when the symbol is anywhere else. */
+/** The text without its currency symbol, which may appear once, at the start or the end; null in any other case. */
 function withoutSymbol(text: string, symbol: string): string | null {
   if (!symbol || !text.includes(symbol)) return text;
   const pieces = text.split(symbol);

@@ -94,7 +94,7 @@ function divideLists(lists: unknown[], owners: (Weights | null)[], weights: Weig
   return shares;
 }
 
-/** Components that no line explains absorb the difference between the others and each check's tax. */
+/** Components that belong to no line take the difference between the other components and each check's tax. */
 function divideFlat(
   elements: unknown[],
   owners: (Weights | null)[],

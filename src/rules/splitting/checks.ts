@@ -97,15 +97,15 @@ export function allocateBill(source: BillAmounts, division: Division): BillAmoun
 }
 
 /**
- * A discounted order rounds its added tax as one sum, but its records one by one together with the included tax, so the
- * parts may miss the bill's total by a few units. The checks that carry the added tax make those up.
+ * A discounted order rounds its added tax as one sum, but rounds its tax records one by one, with the included tax. So
+ * the parts may differ from the bill's total by a few minor units. That difference is divided by `taxWeights`.
  */
 function composeSplitTotals(billTotal: Minor, parts: readonly Minor[][], taxWeights: Weights): Minor[] {
   const composed = addShares(taxWeights.length, parts);
   return addShares(taxWeights.length, [composed, allocateSignedMinorUnits(billTotal - total(composed), taxWeights)]);
 }
 
-/** A check weighs the subtotal of the units that it holds. Tax is left out, because lines are taxed differently. */
+/** A check's weight is the subtotal of its units. Tax is left out, because lines are taxed differently. */
 function checkWeights({ checkCount, lines, holdings }: Division): Weights {
   const worth = lines
     .filter((line) => isLiveLine(line) && line.quantity > 0)

@@ -1,4 +1,4 @@
-/** Divides the part of a bill's tax that its snapshot does not itemise, following the lines as far as they tell. */
+/** Divides the part of a bill's tax that its snapshot does not itemise, using the lines' own tax where possible. */
 import { sumOf } from '../lists.ts';
 import type { Minor } from '../money.ts';
 import { addShares, allocateSignedMinorUnits, carriesWeight, total, type Weights } from './minor-units.ts';
@@ -38,7 +38,7 @@ export function allocateLegacyTaxContribution(residual: Minor, source: LegacySou
   const lines = collectLegacyTaxContribution(source);
   const exclusiveLines = lines.filter(({ exclusive }) => exclusive);
   const whole = lines.every(({ tax }) => Math.abs(tax - Math.round(tax)) <= WHOLE_UNIT_TOLERANCE);
-  // Tax that no line explains counts as added on top.
+  // Tax that belongs to no line counts as added to the price.
   const exclusiveTax =
     exclusiveLines.length === lines.length ? residual : Math.round(sumOf(exclusiveLines, ({ tax }) => tax));
   const divide = (amount: Minor, counted: Contribution[]) =>
@@ -59,7 +59,7 @@ function collectLegacyTaxContribution(source: LegacySource): Contribution[] {
   });
 }
 
-/** Gives each line's tax to the checks that hold it. Null when the lines claim more than there is, or its opposite. */
+/** Gives each line's tax to the checks that hold it. Null if the lines' tax exceeds `amount` or has the other sign. */
 function divideByOwners(amount: Minor, lines: Contribution[], weights: Weights): Minor[] | null {
   const owned = sumOf(lines, ({ tax }) => Math.round(tax));
   if (owned !== 0 && (Math.sign(owned) !== Math.sign(amount) || Math.abs(owned) > Math.abs(amount))) return null;

@@ -2,7 +2,7 @@
 import { sumOf } from '../lists.ts';
 import type { Minor } from '../money.ts';
 
-/** One non-negative number a check, in the order of the checks. */
+/** One non-negative number per check, in the order of the checks. */
 export type Weights = readonly number[];
 
 /** Remainders closer than this differ only by floating-point noise. */
@@ -21,7 +21,7 @@ export function addShares(count: number, lists: readonly (readonly number[])[]):
   return Array.from({ length: count }, (_, check) => sumOf(lists, (shares) => shares[check] ?? 0));
 }
 
-/** Largest remainder; the earlier check wins a tie. Weights that add up to nothing divide equally. */
+/** The largest-remainder method; the earlier check wins a tie. If the weights add up to 0, the shares are equal. */
 export function allocateMinorUnits(amount: Minor, weights: Weights): Minor[] {
   const effective = total(weights) === 0 ? weights.map(() => 1) : weights;
   const whole = total(effective);
@@ -37,7 +37,7 @@ export function allocateMinorUnits(amount: Minor, weights: Weights): Minor[] {
   return shares.map(({ units }) => units + 0);
 }
 
-/** A negative amount divides exactly like its positive mirror. */
+/** A negative amount is divided like the positive amount, with the signs reversed. */
 export function allocateSignedMinorUnits(amount: Minor, weights: Weights): Minor[] {
   const shares = allocateMinorUnits(Math.abs(amount), weights);
   return amount < 0 ? shares.map((share) => 0 - share) : shares;

@@ -123,7 +123,10 @@ function scaleTaxBreakdown(text: string | null, ratio: TaxRatio, factor: number)
   return JSON.stringify(scale(parsed));
 }
 
-/** By line id: matched by the ids in the snapshot, else by position, else worked out again from the lines' own. */
+/**
+ * The saved tax by line id. Records are matched by the ids in the order's snapshot, or else by position. When it has no
+ * item records, the tax is calculated again from the lines' own snapshots.
+ */
 function savedTaxes(order: ProjectedOrder, lines: readonly StoredLine[], ratio: Decimal, factor: number) {
   const records = snapshotRecords(order.tax_snapshot).filter(isRecord);
   const isCharge = (record: Record<string, unknown>) => typeof record.chargeKind === 'string';

@@ -190,7 +190,7 @@ it('asks of each check what its own lines cost, whatever became of the lines tha
           rate: fc.constantFrom(0, 5, 20),
           inclusive: fc.boolean(),
           itemised: fc.boolean(),
-          // A refunded line is on a sibling check, and has left a record of nothing in the check that is divided.
+          // A refunded line is on another check, and has left a record with zero amounts in the check that is divided.
           status: fc.constantFrom('served', 'served', 'refunded', 'cancelled'),
           held: fc.array(fc.integer({ min: 1, max: 3 }), { minLength: checkCount, maxLength: checkCount }),
           skipped: fc.nat(checkCount),

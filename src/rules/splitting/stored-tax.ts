@@ -56,7 +56,7 @@ export function breakdownList(stored: unknown): unknown[] {
   return isList(parsed) ? parsed : [];
 }
 
-/** A nested breakdown has one list a line; a flat one, as older bills hold, only components. */
+/** A nested breakdown has one list per line. A flat one, as in older bills, has only components. */
 export function isNested(breakdown: readonly unknown[]): boolean {
   return isList(breakdown[0]);
 }
@@ -79,8 +79,8 @@ export function breakdownOwnerLines(lists: readonly unknown[], orderLines: reado
 }
 
 /**
- * A refund changes no bill, so a refunded line keeps its place among the records of every check. Only a bill with too
- * few records for that was worked out without the refunded lines.
+ * A refund changes no bill, so a refunded line keeps its position among the records of every check. If a bill has too
+ * few records for that, it was calculated without the refunded lines.
  */
 function billedLines(taxed: readonly DividedLine[], recordCount: number): DividedLine[] {
   const billed = taxed.filter(({ status }) => !isExcludedFromBillReceipt(status));

@@ -30,14 +30,15 @@ export function remainingReceipts(deliveries: readonly Delivery[], consumed: num
 }
 
 /**
- * The ledger row of the latest delivery that arrived while no units were outstanding. What sold before it was the
- * shop's own stock. Using up an older delivery does not move it, so a return never makes a sold unit free.
+ * The ledger row of the latest delivery that arrived while no units were outstanding. Sales before it came from the
+ * shop's own stock. It does not change when an older delivery is used up, so after a return the sold units are still
+ * owed.
  */
 export function currentRunStart(
   deliveries: readonly ConsignmentEvent[],
   removals: readonly ConsignmentEvent[],
 ): number {
-  // The sort is stable: a settlement whose mark is a delivery's own row comes after that delivery.
+  // The sort is stable, so a settlement with the same ledger id as a delivery comes after that delivery.
   const events = [...deliveries, ...removals.map((removal) => ({ ...removal, quantity: -removal.quantity }))].sort(
     (a, b) => a.ledger_id - b.ledger_id,
   );

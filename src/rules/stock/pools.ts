@@ -19,7 +19,7 @@ export interface InventoryDeduction {
   readonly variantId?: string;
 }
 
-/** A link goes before tracking, and the variant before its product. */
+/** A linked product takes priority over own stock tracking, and the variant over its product. */
 export function resolveInventoryDeduction(
   product: StockSource,
   quantity: number,
@@ -47,8 +47,8 @@ export function isPositive(value: number): boolean {
 }
 
 /**
- * A pool's quantity after a move, and the change to record so that the ledger's chain holds. A quantity stored with
- * more places than today's precision is carried on exactly: rounding it would break the chain behind it.
+ * A pool's quantity after a move, and the change to record so that before + change = after in the ledger. A quantity
+ * stored with more decimals than today's precision is not rounded, or it would no longer match the earlier rows.
  */
 export function movePool(stockBefore: number, delta: number): { stockAfter: number; recordedDelta: number } {
   const round = (value: number) => roundToPlaces(value, INVENTORY_QUANTITY_PRECISION);

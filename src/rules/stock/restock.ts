@@ -5,7 +5,7 @@ import type { PurchasingFields } from './purchasing-fields.ts';
 
 const QUANTITY_DIGITS = 8;
 
-/** A supply, product or variant that stands at or under its threshold, or has run dry. */
+/** A supply, product or variant that is at or below its threshold, or is out of stock. */
 export interface RestockCandidate extends PurchasingFields {
   kind: 'supply' | 'product' | 'variant';
   id: string;
@@ -35,7 +35,7 @@ export interface RestockLine extends Pick<RestockCandidate, Kept> {
   negative_stock: boolean;
 }
 
-/** Applied before every ceiling, so that floating-point noise never adds a pack. */
+/** Applied before rounding up, so that floating-point noise never adds a pack. */
 const tidy = (value: number) => roundToPlaces(value, QUANTITY_DIGITS);
 
 export function computeRestockLine(row: RestockCandidate): RestockLine {
@@ -70,7 +70,7 @@ export function computeRestockLine(row: RestockCandidate): RestockLine {
 
 function packsToBuy(row: RestockCandidate, packsShort: number): number {
   if (row.par_level !== null) return Math.ceil(packsShort);
-  // With no level to aim at, buy just enough to have some again.
+  // With neither a par level nor a threshold, buy just enough to bring the stock above zero.
   if (row.low_stock_threshold === null) return Math.floor(packsShort) + 1;
   return Math.max(Math.ceil(packsShort), row.stock_quantity <= row.low_stock_threshold ? 1 : 0);
 }

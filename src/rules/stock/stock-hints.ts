@@ -78,7 +78,7 @@ export function stockHints(facts: HintFacts): StockHint[] {
 
   const names = facts.rows.filter((row) => row.closing < -EPS).map((row) => row.name);
   if (names.length > 0) hints.push({ code: 'negative_stock', names });
-  // A shelf that always matches looks copied from the books rather than counted.
+  // If a shelf always matches, its counts were probably copied from the expected figures.
   if (facts.handovers_total >= MIN_HANDOVERS && facts.handovers_all_match === facts.handovers_total) {
     hints.push({ code: 'handover_not_counted', count: facts.handovers_total });
   }
@@ -87,7 +87,7 @@ export function stockHints(facts: HintFacts): StockHint[] {
 
 const itemOf = (line: StockCountLine) => `${line.item_kind}:${line.id}`;
 
-/** Pairs a short line with one of the same count that is over by just as much: one item was rung up as the other. */
+/** Pairs a shortage with an equal overage in the same stock count: one item was probably sold as the other. */
 function findSwaps(counts: readonly StockCountLine[]): Map<StockCountLine, StockCountLine> {
   const swaps = new Map<StockCountLine, StockCountLine>();
   const extras = new Set(counts.filter((line) => line.diff > 0));

@@ -56,9 +56,9 @@ interface StoredBill {
   readonly snapshots: readonly StoredRecord[];
   readonly breakdown: unknown;
   readonly items: readonly ActiveItem[];
-  /** By the bill's discount. */
+  /** Scales by the bill's discount. */
   readonly discounted: Scale;
-  /** By as much of it as the lines do not carry yet. */
+  /** Scales by the bill's discount, unless the lines are already discounted. */
   readonly unprojected: Scale;
 }
 

@@ -21,7 +21,7 @@ export interface DailySalesTaxRow {
   warning: string;
 }
 
-/** One row a tax, rate and kind of base, the largest amount first. */
+/** One row per tax, rate and kind of base, the largest amount first. */
 export function aggregateDailyTaxRows(businessDate: string, entries: Entries): DailySalesTaxRow[] {
   const groups = groupBy(entries, (entry) => JSON.stringify(kindOf(entry)));
   return [...groups.values()].flatMap((group) => rowOf(businessDate, group)).sort(inReportOrder);

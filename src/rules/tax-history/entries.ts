@@ -60,7 +60,10 @@ export function scaleHistoricalTaxEntries(entries: Entries, scale: Scale): Entri
   }));
 }
 
-/** Makes the entries add up to the target: a rounding remainder joins a known tax, anything larger stands alone. */
+/**
+ * Makes the entries add up to the target. A rounding remainder is added to an existing entry; a larger difference
+ * becomes a separate "Unknown" entry.
+ */
 export function reconcileBillTaxEntries(entries: Entries, target: Decimal, tolerance: Decimal): Entries {
   const sum = totalOf(entries);
   const difference = target.minus(sum);

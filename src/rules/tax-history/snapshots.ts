@@ -1,4 +1,4 @@
-/** Reads a stored `tax_snapshot` of any generation. What has another shape is passed over. */
+/** Reads a stored `tax_snapshot` in any of its formats, old or new. Anything else is skipped. */
 import type { Decimal } from 'decimal.js';
 import { isList, isRecord } from '../fields.ts';
 import { canonical } from '../tax/decimals.ts';

@@ -23,7 +23,7 @@ export function allocateByLargestRemainder<T extends Share>(
   return correct(shares, places, 'floor', target);
 }
 
-/** Rounds each share half-up, then adds or takes minor units where rounding strayed most until the target is met. */
+/** Rounds each share half-up, then meets the target by adjusting the shares with the largest rounding errors. */
 export function fitToTarget<T extends Share>(shares: T[], places: number, target: Decimal): Rounded<T>[] {
   return correct(shares, places, 'half_up', target);
 }
@@ -38,7 +38,7 @@ function correct<T extends Share>(shares: T[], places: number, method: string, t
   const queue = results
     .map((share) => ({ share, remainder: share.raw.minus(share.rounded) }))
     .sort((a, b) => direction * b.remainder.comparedTo(a.remainder) || compareTieBreaks(a.share, b.share));
-  // More units than shares wrap around the queue.
+  // With more units than shares, the queue is gone through more than once.
   const fullRounds = delta.abs().divToInt(queue.length);
   const lastRound = delta.abs().mod(queue.length).toNumber();
   queue.forEach(({ share }, position) => {

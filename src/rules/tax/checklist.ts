@@ -35,7 +35,7 @@ const MAX_DECIMAL_PLACES = 6;
 const isText = (value: unknown) => typeof value === 'string' && value !== '';
 const idsOf = (records: { id: string }[]) => new Set(records.map(({ id }) => id));
 
-/** Whether a value has the lists and records of a pack. What they hold is for the checklist to judge. */
+/** Whether a value has the lists and records of a pack. Their contents are validated by `checkPack`. */
 export function hasPackStructure(value: unknown): value is TaxPack {
   const isListOf = (list: unknown, test: (entry: Record<string, unknown>) => boolean) =>
     Array.isArray(list) && list.every((entry) => isRecord(entry) && test(entry));

@@ -1,6 +1,6 @@
 /**
- * The taxes of a document as receipts and reports print them: one component a title and rate. The stored forms overlap,
- * so snapshots are preferred and breakdowns supply only what no snapshot represents.
+ * The taxes of a document as receipts and reports print them: one component per title and rate. The stored forms
+ * overlap, so snapshots are preferred and breakdowns supply only what no snapshot represents.
  */
 import type { Decimal } from 'decimal.js';
 import { isRecord } from '../fields.ts';

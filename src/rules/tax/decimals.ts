@@ -39,8 +39,8 @@ export function finiteDecimalOrNull(value: unknown): Decimal | null {
 }
 
 /**
- * The amount that a double stands for: 3 × 1.15 is held as 3.4499999999999997 and means 3.45. The limit on digits
- * cleans a large amount, and the limit on places a small difference between two larger ones.
+ * Removes floating-point noise: 3 × 1.15 is stored as 3.4499999999999997 and means 3.45. The limit on digits handles
+ * large amounts. The limit on places handles a small difference between two larger amounts.
  */
 export function withoutNoise(amount: Decimal.Value): Decimal {
   return new TaxDecimal(amount).toSignificantDigits(15).toDecimalPlaces(8);
@@ -86,7 +86,7 @@ export function placesOfFactor(minorFactor: number): number {
   return Math.round(Math.log10(minorFactor));
 }
 
-/** Rounds a number as it is written rather than as it is held, so 1.005 gives 1.01. Halves go upward. */
+/** Rounds the number's decimal text and not its binary value, so 1.005 gives 1.01. Halves go upward. */
 export function roundByShift(value: number, places = 2): number {
   if (!Number.isFinite(value)) return 0;
   return new TaxDecimal(value).toDecimalPlaces(places, Decimal.ROUND_HALF_CEIL).toNumber() || 0;

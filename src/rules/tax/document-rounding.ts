@@ -1,4 +1,4 @@
-/** Hands document-scope rounding out again over stored snapshots, as the engine would have, without calling it. */
+/** Repeats the engine's document-scope rounding on stored snapshots, without calling the engine. */
 
 import { isRecord } from '../fields.ts';
 import { getCurrencyFractionDigits } from '../regional/currencies.ts';
@@ -59,7 +59,7 @@ function placesFor({ snapshot, policy }: Participant, input: DocumentRoundingInp
   return typeof places === 'number' && Number.isInteger(places) && places >= 0 ? places : getCurrencyFractionDigits('');
 }
 
-/** Snapshots are rounded together when they share a pack and a policy; the first of a group speaks for it. */
+/** Snapshots with the same pack and policy are rounded together. The policy is read from the first of each group. */
 function roundingGroups(participants: Participant[]): [Participant, ...Participant[]][] {
   const groups = new Map<string, [Participant, ...Participant[]]>();
   for (const member of participants) {

@@ -31,7 +31,7 @@ export interface DocumentItem {
   taxableAmount: number;
 }
 
-/** An order row will do. */
+/** An order row fits this type. */
 export interface ChargeTaxContext {
   packaging_charge?: unknown;
   delivery_charge?: unknown;
@@ -41,7 +41,7 @@ export interface ChargeTaxContext {
   service_charge_tax_category_id?: string | null;
 }
 
-/** A customers row will do, though it holds neither a registration number nor a state. */
+/** A customers row fits this type, though it has neither a registration number nor a state. */
 export interface TaxCustomer {
   id?: string | number;
   taxRegistrationNumber?: string | null;
@@ -111,7 +111,7 @@ export function untaxedDocument(items: readonly DocumentItem[]): DocumentTaxes {
   return { itemResults: items.map(untaxedItem), chargeTaxes: noChargeTaxes() };
 }
 
-/** Reads the amount of a standard charge from a request or a row; nothing counts as 0. */
+/** Reads the amount of a standard charge from a request or a row. A missing value counts as 0. */
 export function normalizeChargeAmount(value: unknown, kind: ChargeKind): number {
   if (isNone(value)) return 0;
   const decimal = parseDecimal(value);

@@ -38,7 +38,7 @@ const labelOf = (entry: Fields) => textOf(entry.label).trim();
 
 /**
  * Products refer to categories by id, and an id may come from a category's position. So a label that the current
- * version already has keeps its id wherever it now stands; otherwise reordering would move products to another rate.
+ * version already has keeps its id in any position; otherwise reordering would move products to another rate.
  */
 function keptIds(entries: Fields[], current: TaxPack | null): (string | undefined)[] {
   const unclaimed = current?.categories.filter(({ id }) => id !== current.unclassifiedCategoryId) ?? [];

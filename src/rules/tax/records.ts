@@ -9,7 +9,7 @@ export interface TaxBreakdownEntry {
   amount: number;
 }
 
-/** One entry a component. A document stores a list of these, items first and charges after. */
+/** One entry per component. A document stores a list of these, items first and charges after. */
 export type LineBreakdown = TaxBreakdownEntry[];
 
 /** The taxes of a document's charges. Entry i of both lists belongs to the same charge. Major units. */

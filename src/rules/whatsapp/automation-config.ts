@@ -151,7 +151,7 @@ function normalizeSafety(safety: Fields) {
   };
 }
 
-/** A plain-http link would have every message that carries it refused. */
+/** Every message that contains a plain-http link would be refused. */
 function withHttps(link: string): string {
   return link && !link.includes('://') ? `https://${link}` : link.replace(/^http:\/\//i, 'https://');
 }

@@ -14,7 +14,7 @@ const URL_SHORTENER_HOSTS = new Set([
 
 const QUOTED_LENGTH = 80;
 
-/** Why the text's first offending link must not be sent, or null. Such links get an account taken for a spammer's. */
+/** Why the text's first unacceptable link must not be sent, or null. Such links can get an account marked as spam. */
 export function linkRefusal(body: string): string | null {
   for (const [link] of body.matchAll(/\bhttps?:\/\/[^\s)]+/gi)) {
     if (!/^https:/i.test(link)) return `Refusing non-HTTPS link: ${link.slice(0, QUOTED_LENGTH)}`;

@@ -14,7 +14,7 @@ export function truncateUtf16Safe(value: string, maxUnits: number): string {
   return kept.trimEnd() + ending;
 }
 
-/** A message with an insecure or shortened link is refused, and a name must not cost the owner the whole report. */
+/** A message with an insecure or shortened link is refused. A link typed in a name must not block the whole report. */
 export function stripLinkSchemes(value: string): string {
   return value.replace(/\b(?:https?:\/\/)+/gi, '');
 }

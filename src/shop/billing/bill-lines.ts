@@ -21,14 +21,14 @@ export type BilledOrder = OrderWithItems & { table?: { name: string } };
 /** For the tax figures of reports, which need neither the add-ons nor the order's own JSON decoded. */
 export type ReportedOrder = OrderRow & { items: ParsedItem<OrderItemRow>[] };
 
-/** Who holds what, for some bills and all their sibling checks. */
+/** Which lines each bill holds, for some bills and the other checks of their splits. */
 interface Allocations {
   /** By group, the ids of its checks in ascending order. */
   readonly groups: ReadonlyMap<string | null, readonly { id: number }[]>;
   readonly rowsByBill: ReadonlyMap<number, readonly BillItemRow[]>;
 }
 
-/** Without a bill, or for one that was never split, every line whatever its status. */
+/** Without a bill, or for a bill that was never split, the order comes with all its lines, whatever their status. */
 export function getOrderWithItems(orderId: number, billId?: number): BilledOrder | undefined {
   const order = findOrder(orderId);
   if (!order) return undefined;
@@ -85,7 +85,7 @@ function holdingsOf(checkIds: readonly number[], rows: readonly BillItemRow[]): 
   return holdings;
 }
 
-/** By line id, how the checks of a group hold it and which of them is this bill. Empty for a bill outside the group. */
+/** By line id: the units on each check of the group, and this bill's index. Empty for a bill outside the group. */
 function childAllocationsForBills(checkIds: readonly number[], rows: readonly BillItemRow[], billId: number) {
   const index = checkIds.indexOf(billId);
   const holdings = index < 0 ? [] : [...holdingsOf(checkIds, rows)];

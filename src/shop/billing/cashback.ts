@@ -14,7 +14,7 @@ import { readablePaymentEntries } from './records.ts';
 /** Points for one unit of the currency, whether earned, spent or refunded. */
 export const LOYALTY_REDEMPTION_RATE = 1;
 
-/** Keeps 2.3, whose product with 100 falls just short of 230, from losing a minor unit. */
+/** Added before rounding down: in floating point 2.3 × 100 is just under 230, which would lose a minor unit. */
 const FLOOR_SLACK = 1e-9;
 
 /** Credits a bill once, and gives the amount. The part of the bill that was paid from the wallet earns nothing. */

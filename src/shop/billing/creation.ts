@@ -43,7 +43,7 @@ export function discountOf({ discount_type, discount_value, discount_reason }: D
   return { discount_type, discount_value, discount_reason };
 }
 
-/** Draws the next bill number, so it belongs inside the caller's transaction. */
+/** Takes the next bill number, so call it inside a transaction. */
 export function insertBill(columns: Partial<BillRow> & Pick<BillRow, 'order_id' | 'total'>): BillRow {
   const at = now();
   const id = insertRow<BillRow>('bills', {
@@ -68,7 +68,7 @@ export function createBill(order: OrderRow): BillRow {
   });
 }
 
-/** The order's bill, made now if it has none. An existing one is given as it stands. */
+/** The order's bill, created now if it has none. An existing bill is returned unchanged. */
 export function createOrSyncBillForOrder(orderId: number): Bill {
   return parseRowJson(
     findFirstBill(orderId) ?? createBill(findOrder(orderId) ?? refuse(404, `Order ${orderId} not found`)),

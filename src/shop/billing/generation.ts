@@ -37,7 +37,7 @@ export function generateBill(orderId: unknown) {
   }));
 }
 
-/** The checks of a split follow their order only together, in the re-sync. */
+/** Updates an open bill from its order. Split checks are skipped: `syncUnpaidBillsForOrder` updates them together. */
 function catchUp(stored: BillRow, order: OrderRow): BillRow {
   if (stored.split_group_id || !isOpenBill(stored)) return stored;
   const factor = getTenantMinorUnitFactor();
@@ -48,7 +48,7 @@ function catchUp(stored: BillRow, order: OrderRow): BillRow {
   const balance = balanceOf(amounts.total, stored.paid_amount, factor);
   const bill = changed ? updateBill(stored, { ...amounts, ...discountOf(order), balance, updated_at: now() }) : stored;
 
-  // Also when nothing changed: the kitchen may have held an earlier settlement back.
+  // Also when nothing changed: the kitchen-delivery gate may have blocked an earlier settlement.
   if (isExactlyCovered(bill, factor) && (changed || bill.payment_status !== 'unpaid')) {
     completeExactBalanceSettlement(bill.id);
   }

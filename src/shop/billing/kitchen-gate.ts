@@ -1,4 +1,4 @@
-/** A store may ask that no bill be settled while the kitchen still owes lines of it, unless a manager lifts the gate. */
+/** An optional store rule: a bill cannot be settled while it has undelivered lines, unless a manager overrides it. */
 import { getSettingValue, isSettingTrue } from '../../db/settings/settings-store.ts';
 import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { sqlValue } from '../../db/sql.ts';
@@ -16,7 +16,7 @@ import { recordOrderAudit } from '../orders/audit.ts';
 const KITCHEN_DELIVERY: ApprovalRule = { action: 'kitchen-delivery' };
 
 export interface KitchenOverride extends PinOffer {
-  /** Whoever the PIN was found to belong to before the transaction, for this gate or for a discount. */
+  /** The approver whose PIN was verified before the transaction, for this gate or for a discount. */
   readonly verified?: VerifiedApprover;
 }
 
@@ -26,11 +26,11 @@ export interface KitchenDeliveryStatus {
   readonly count: number;
   /** The product name of each undelivered line. */
   readonly items: string[];
-  /** Who lifted the gate, when someone did. */
+  /** The manager who overrode the gate, if any. */
   readonly managerUserId?: string;
 }
 
-/** A guest check waits only for its own lines. Throws 403 or 429 when the gate is shut and a PIN fails to lift it. */
+/** A guest check waits only for its own lines. Throws 403 or 429 when an override is needed and its PIN is refused. */
 export function checkKitchenDeliveryStatus(
   orderId: number,
   billId: number | null = null,
@@ -43,7 +43,7 @@ export function checkKitchenDeliveryStatus(
   return { allowed: true, count, items, managerUserId: id };
 }
 
-/** Call it before the transaction. An offered PIN is looked at only when the gate is shut. */
+/** Call it before the transaction. An offered PIN is checked only when the gate blocks the bill. */
 export async function preVerifyKitchenDeliveryPin(
   orderId: number,
   billId: number | null,
@@ -53,7 +53,7 @@ export async function preVerifyKitchenDeliveryPin(
   return { ...offer, verified: await verifyApprover(offer, KITCHEN_DELIVERY) };
 }
 
-/** Writes nothing unless the gate was lifted. */
+/** Writes nothing unless the gate was overridden. */
 export function recordKitchenOverride(
   orderId: number,
   status: KitchenDeliveryStatus,

@@ -27,10 +27,11 @@ export function listBills(query: Fields) {
   const size = query.per_page ?? query.limit;
   const page = readPage('per_page', size === '' ? undefined : size, query.offset);
   const [dayStart, dayEnd] = query.today === 'true' ? utcDayBounds(utcTodayDate()) : [];
-  // An order, a customer or a day has few bills, while nearly all are "paid": the plus keeps the planner off that index.
+  // An order, a customer or a day has few bills, but nearly all bills are "paid". So "+" stops SQLite from using the
+  // status index.
   const isNarrowed = query.order_id || query.customer_id || dayStart;
   const hasStatus = isNarrowed ? '+payment_status = ?' : 'payment_status = ?';
-  // To sort all paid bills would read them all. Their ids come from the index, and only the page's rows are read.
+  // Sorting all paid bills would read them all. Instead their ids come from the index, and only one page is read.
   const isAmongPaid =
     !isNarrowed && query.status === 'paid' ? `+id IN (SELECT id FROM bills WHERE ${hasStatus})` : undefined;
   const { rows, pagination } = selectPage<BillRow>('bills', page, [

@@ -16,7 +16,7 @@ const MAX_TRANSACTION_ID_LENGTH = 256;
 const MAX_NOTES_LENGTH = 1024;
 const INPUT_INVALID = 'payment_input_invalid';
 
-/** All of a request line that reaches the stored entry. */
+/** The fields of a request line that are copied to the stored entry. */
 export interface Payment {
   /** A built-in key, or the name that a custom method has now. */
   readonly method: string;
@@ -65,7 +65,7 @@ export function assertCardReferences(lines: readonly PaymentLine[]): void {
   });
 }
 
-/** What a transaction reference is unique under. */
+/** The key of a payment method. A transaction reference must be unique within one such key. */
 export function methodKey({ method, payment_method_id }: { method?: unknown; payment_method_id?: unknown }): string {
   return payment_method_id === undefined || payment_method_id === null
     ? toText(method)
@@ -77,7 +77,7 @@ export function paymentTransactionKey(payment: Payment | Fields): string | undef
   return typeof transaction_id === 'string' ? JSON.stringify([methodKey(payment), transaction_id]) : undefined;
 }
 
-/** Whether a line asks for just what this stored entry records. */
+/** Whether a request line describes exactly the payment in this stored entry. */
 export function transactionPaymentMatches(entry: Fields, { payment, amount }: PaymentLine, currency: string): boolean {
   if (entry.method !== payment.method || (entry.notes ?? undefined) !== payment.notes) return false;
   const omitted = amount === undefined || amount === null;

@@ -10,7 +10,7 @@ import { readablePaymentEntries } from './records.ts';
 export const MAX_METHOD_LENGTH = 60;
 const SORT_ORDER_STEP = 10;
 
-/** The built-in methods in the languages that the till speaks: a look-alike would split their figures in reports. */
+/** The built-in methods' names in the till's languages. A custom method with such a name would split report totals. */
 const RESERVED_NAMES = new Set([
   'cash',
   'card',
@@ -39,7 +39,7 @@ export function findActiveMethodById(id: number): PaymentMethodRow | undefined {
   return sql<PaymentMethodRow>('SELECT * FROM payment_methods WHERE id = ? AND is_active = 1').get(id);
 }
 
-/** In any letter case. SQLite itself folds only ASCII, so it has the first word and not the last. */
+/** Ignores letter case. SQLite does that only for ASCII, so the names are compared here when it finds none. */
 export function findActiveMethodByName(name: string): PaymentMethodRow | undefined {
   return (
     sql<PaymentMethodRow>('SELECT * FROM payment_methods WHERE name = ? AND is_active = 1').get(name) ??
@@ -140,7 +140,7 @@ function normalizeName(requested: unknown, ownId?: number): string {
   if (RESERVED_NAMES.has(folded)) {
     refuse(409, 'That name is reserved by a built-in payment method', { code: 'PAYMENT_METHOD_RESERVED' });
   }
-  // This folds more than the table's unique constraint does, so the constraint has nothing left to refuse.
+  // This comparison is stricter than the table's unique constraint, so a name that passes it cannot violate that.
   if (allMethods().some((method) => method.id !== ownId && comparableName(method.name) === folded)) {
     refuse(409, 'A payment method with this name already exists', { code: 'PAYMENT_METHOD_DUPLICATE' });
   }

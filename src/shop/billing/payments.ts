@@ -73,7 +73,7 @@ export function applyPaymentBatch(
   };
 }
 
-/** A refused tender reaches the till as a refusal of its upload, with the display code as `code`. */
+/** A refused payment refuses the whole upload, with the display code as `code`. */
 export function recordOfflineSalePayment(billId: number, lines: PaymentRequest['lines'], actorUserId: string) {
   try {
     return applyPaymentBatch(preparePaymentBatch({ billId: String(billId), lines }), actorUserId);
@@ -83,7 +83,7 @@ export function recordOfflineSalePayment(billId: number, lines: PaymentRequest['
   }
 }
 
-/** Tells whether a manager had to lift the kitchen-delivery gate. */
+/** Tells whether a manager had to override the kitchen-delivery gate. */
 function passGates(bill: BillRow, actorUserId: string, override: KitchenOverride | undefined): boolean {
   const kitchen = checkKitchenDeliveryStatus(bill.order_id, bill.id, override);
   if (!kitchen.allowed) {
@@ -136,7 +136,7 @@ function recordTenders(prepared: PreparedPayment, takenAt: string): BillRow {
   });
 }
 
-/** An offline sale made inside a shift never lands outside every shift's report. */
+/** An offline sale made during a shift must be paid into a shift, or it would be missing from every shift report. */
 function shiftOfPayment(order: OrderRow): number {
   const soldIn = order.offline_sale_id ? order.offline_cash_session_id : null;
   const sessionId = offlinePaymentSessionId(soldIn);

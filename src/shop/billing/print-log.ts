@@ -17,7 +17,7 @@ export function printReceipt(billId: number, userId: string, printType: unknown)
   });
 }
 
-/** Stamps the bill without counting a print. */
+/** Marks the bill as printed without counting a print. */
 export function markPrinted(billId: string): Bill {
   return parseRowJson(stampPrinted(billId, now()));
 }

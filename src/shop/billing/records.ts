@@ -6,10 +6,10 @@ import { type Major, toMajor, toMinor } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { type ParsedRow, parseRowJson } from '../orders/records.ts';
 
-/** A bill as it leaves the register. */
+/** A bill as the API returns it. */
 export type Bill = ParsedRow<BillRow>;
 
-/** "partially_paid" is written by nothing, but older data may hold it. */
+/** No code writes "partially_paid", but older data may contain it. */
 const OPEN_STATUSES = ['unpaid', 'partial', 'partially_paid'];
 
 /** An id may come straight from a request. */
@@ -31,7 +31,7 @@ export function listOrderBills(orderId: number): BillRow[] {
   return sql<BillRow>('SELECT * FROM bills WHERE order_id = ? ORDER BY id').all(orderId);
 }
 
-/** "The" bill of an order: after a split, the check that it became. */
+/** The order's original bill. After a split, this is the first check. */
 export function findFirstBill(orderId: number): BillRow | undefined {
   return sql<BillRow>('SELECT * FROM bills WHERE order_id = ? ORDER BY id LIMIT 1').get(orderId);
 }

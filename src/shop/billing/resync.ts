@@ -13,7 +13,7 @@ import { checkKitchenDeliveryStatus } from './kitchen-gate.ts';
 import { balanceOf, isExactlyCovered, isOpenBill, listOrderBills, updateBill } from './records.ts';
 import { completeExactBalanceSettlement } from './settlement.ts';
 
-/** Call it in the transaction of the change, once the order's new totals are written. Announces nothing itself. */
+/** Call it in the transaction of the change, after the order's new totals are written. It emits no `orderChanged`. */
 export function syncUnpaidBillsForOrder(orderId: number): void {
   const bills = listOrderBills(orderId);
   if (bills.some((bill) => bill.split_group_id)) {

@@ -39,15 +39,15 @@ export function markPaid(bill: BillRow, at: string): BillRow {
 }
 
 /**
- * Settles a bill whose stored total has come to equal what was collected. While the kitchen-delivery gate is shut
- * nothing happens, and that is no failure.
+ * Settles a bill whose total now equals what was collected. Does nothing, and does not fail, while the kitchen-delivery
+ * gate blocks the bill.
  */
 export function completeExactBalanceSettlement(billId: number, override?: KitchenOverride): void {
   const bill = requireBill(billId);
   if (!checkKitchenDeliveryStatus(bill.order_id, bill.id, override).allowed) return;
   const order = requireOrder(bill.order_id);
   const at = now();
-  // The approver's id is the client's word, so it is recorded only when their PIN bore it out.
+  // The approver's id comes from the client, so it is recorded only when their PIN was verified.
   const actor = override?.approverId && override.verified ? override.verified.id : null;
   const { pointsEarned } = settlePaidBill(markPaid(bill, at), order, actor, at);
   const alreadySettled = bill.payment_status === 'paid' && order.status === 'completed';
@@ -94,7 +94,7 @@ function completeOrder(order: OrderRow, at: string): void {
   freeTable(order.table_id, order.id);
 }
 
-/** In a savepoint of its own: a payment stands even when its stamps cannot be given. */
+/** Runs in its own savepoint, so that the payment is kept even when its stamps cannot be given. */
 function awardStamps(orderId: number, at: string, actorUserId: string | null): void {
   try {
     withTxn(() => awardStampsForOrder(orderId, at, actorUserId));

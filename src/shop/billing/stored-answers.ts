@@ -1,4 +1,4 @@
-/** The first answer to each keyed payment and refund, kept for good so that a repeat moves no money twice. */
+/** The first answer to each payment and refund with an idempotency key, kept forever so that no retry moves money. */
 import type { PaymentIdempotencyRow, RefundIdempotencyRow } from '../../db/rows/billing.ts';
 import { insertRow, sql } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';

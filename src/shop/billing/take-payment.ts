@@ -20,7 +20,7 @@ export interface Payer {
   readonly offer: PinOffer;
 }
 
-/** `committed` gives the result as soon as it stands, without waiting for the kitchen ticket; nothing on a failure. */
+/** `committed` resolves at the commit, without waiting for the kitchen ticket. After a failure it gives undefined. */
 const inFlightPaymentAttempts = new Map<
   string,
   KeyedRequest & { committed: Promise<PaymentBatchResult | undefined> }
@@ -80,7 +80,7 @@ async function pay(
   return result;
 }
 
-/** A request that asks nothing of a paid bill never meets the gate. */
+/** The PIN is not checked when the bill is already paid and the request adds no money. */
 async function verifyOverride({ billId, lines }: PaymentRequest, offer: PinOffer): Promise<KitchenOverride> {
   const bill = findBill(billId);
   const asksForSome = lines.some((line) => asksForMoney(fieldsOf(line).amount));

@@ -6,7 +6,7 @@ import { getStoredCountry } from '../settings/regional.ts';
 import { getActiveCountryPack } from '../tax/active-pack.ts';
 import { getBusinessType } from '../tax/tax-settings.ts';
 
-/** Refuses the request with these words, recording it as the caller's route requires. */
+/** Refuses the request with this message, recording it as the caller's route requires. */
 export type Reject = (message: string) => never;
 
 export const DEFAULT_TAX_BEHAVIOR = 'country_default';

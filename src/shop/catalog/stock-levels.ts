@@ -1,4 +1,4 @@
-/** The catalog is told levels, but the ledger knows only movements: a pool's quantity is never written directly. */
+/** Catalog requests give a stock level, which is booked as a ledger movement. A quantity is never written directly. */
 import { sqlValue } from '../../db/sql.ts';
 import { roundToPlaces } from '../../rules/rounding.ts';
 import { INVENTORY_QUANTITY_PRECISION, movePool } from '../../rules/stock/pools.ts';

@@ -22,7 +22,7 @@ const SELECT_VARIANT = `SELECT ${VARIANT_COLUMNS.join(', ')} FROM product_varian
 
 export type ResolvedVariant = Pick<ProductVariantRow, (typeof VARIANT_COLUMNS)[number]>;
 
-/** Lowering a quantity sets both: a line that was valid when it was sold stays valid. */
+/** Both are set when a quantity is lowered: a line that was valid when it was sold stays valid. */
 interface Leniency {
   readonly allowUnselected?: boolean;
   readonly allowInactive?: boolean;
@@ -32,7 +32,7 @@ export function loadProductVariant(variantId: string): ResolvedVariant | undefin
   return sql<ResolvedVariant>(SELECT_VARIANT).get(variantId);
 }
 
-/** Null when the line may go without a choice, and so at the product's price. The product's own state is not judged. */
+/** Null when the line needs no variant and takes the product's price. The product's own state is not checked. */
 export function resolveOrderItemVariant(
   product: { readonly id: string; readonly name?: string | null },
   line: { readonly variant_id?: unknown },

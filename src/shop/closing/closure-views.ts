@@ -126,7 +126,7 @@ function listedShift(closure: ShiftClosureRow) {
   };
 }
 
-/** Null tells that the breakdown is unreadable, where an empty list would say that nothing was sold. */
+/** Null means that the breakdown is unreadable. An empty list would mean that nothing was sold. */
 function tendersOrNull({ id, payment_methods_json }: CashClosureRow): unknown[] | null {
   const tenders = parseJson(payment_methods_json);
   if (isList(tenders)) return tenders;

@@ -77,7 +77,7 @@ function assertNoBlockingShift(businessDate: string): void {
   );
 }
 
-/** A day that has a float on record must be closed with that float. Any other gets the one it is closed with. */
+/** If the day has a recorded float, the close must give the same amount. Otherwise the given float is recorded now. */
 function settleOpeningFloat({ businessDate, floatCents }: DayCount, closerId: string): void {
   const recorded = activeOpeningFloatCents(businessDate);
   if (recorded === floatCents) return;
@@ -116,7 +116,7 @@ function freezeDay({ businessDate, countedCents, notes }: DayCount, closerId: st
     );
     return { closureId, profit };
   } catch (error) {
-    // Another program closed the day in between. A Z number that is taken is a fault, and no closed day.
+    // Another program closed the day in the meantime. A duplicate Z number is a different error and is rethrown.
     if (errorMessage(error).includes('UNIQUE constraint failed: cash_closures.business_date')) throw dayAlreadyClosed();
     throw error;
   }

@@ -82,7 +82,7 @@ function outcomeOf(shift: Shift, closure: CashClosureRow | undefined): Outcome {
   return { state: 'counted', should_cents, handed_cents, variance_cents: handed_cents - should_cents };
 }
 
-/** What went to the safe was taken in as well; the float was not. */
+/** The cash that a shift took in: what is in the drawer plus the safe drops, minus the float. */
 function takenIn(inDrawer: Minor, shift: { safe_drop_cents: Minor; opening_float_cents: Minor }): Minor {
   return inDrawer + shift.safe_drop_cents - shift.opening_float_cents;
 }

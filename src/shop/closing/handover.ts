@@ -10,7 +10,7 @@ import { AUTO_CLOSE_NOTE_PREFIX } from '../drawer/records.ts';
 import { recordSupplyCounts, SHIFT_HANDOVER_REASON } from '../stock/counts.ts';
 import { shownQuantity } from './stock-movement.ts';
 
-/** The shift `s` was opened with the whole drawer counted. A float that was only typed in supports no comparison. */
+/** Whether the whole drawer was counted when shift `s` opened. A float that was only typed in cannot be compared. */
 export const DRAWER_COUNTED_SQL =
   "IIF(json_valid(s.handover_json), json_type(s.handover_json, '$.drawer_counted') IS 'true', FALSE)";
 
@@ -30,7 +30,7 @@ export interface ClosedShift {
   session_id: number;
   cashier_name: string;
   drawer_counted: number;
-  /** These three are the closure's, and null when its row is missing. */
+  /** These three come from the closure, and are null when its row is missing. */
   closed_at: string | null;
   counted_cash_cents: Minor | null;
   notes: string | null;

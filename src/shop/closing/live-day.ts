@@ -1,4 +1,4 @@
-/** A business day as it stands, through the same figures that its close will freeze. */
+/** The current figures of a business day, calculated in the same way as its close will calculate them. */
 import type { CashClosureRow } from '../../db/rows/cash.ts';
 import { sql } from '../../db/sql.ts';
 import { toMajor } from '../../rules/money.ts';
@@ -38,7 +38,7 @@ export function xReport(businessDate: string, withProfit: boolean) {
     safeDropCents: day.safeDropCents,
     cashMovements: day.cashMovements,
     dayProfit: withProfit ? liveDayProfit(businessDate, day.netCollectedCents) : null,
-    // Unlike the Z's, this leaves the float out: the till adds the one that is typed into the close form.
+    // Unlike the Z report, this leaves the float out: the till adds the one that is typed into the close form.
     expectedCashCents: expectedCashFromAggregates({ ...day, openingFloatCents: 0 }),
     priorClosedCashCents: prior?.counted_cash_cents ?? null,
     priorBusinessDate: prior?.business_date ?? null,

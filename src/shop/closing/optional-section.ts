@@ -1,6 +1,6 @@
 import { log } from '../../platform/log.ts';
 
-/** Reads a figure that only informs. Its failure is logged and holds up neither the close nor the rest of the report. */
+/** Reads a figure that is only for information. A failure is logged and stops neither the close nor the report. */
 export function optionalSection<Value, Fallback>(logAs: string, fallback: Fallback, read: () => Value) {
   try {
     return read();

@@ -114,7 +114,7 @@ function moveCash(
   });
 }
 
-/** Readers take the system's own note to mean that nobody counted the drawer, so no typed note may begin like it. */
+/** The system's own note means that nobody counted the drawer, so a typed note must not start with the same text. */
 function typedNote(raw: unknown): string | null {
   if (typeof raw !== 'string') return null;
   const note = raw.slice(0, MAX_NOTES_LENGTH);

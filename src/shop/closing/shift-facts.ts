@@ -16,7 +16,10 @@ import type { ShiftClosureRow } from '../reports/closed-shifts.ts';
 import { checksOfShift, checksOutsideShifts, unpaidBetween } from './checks.ts';
 import { openingTimeOf } from './closure-views.ts';
 
-/** No record carries this id, so a close without its shift matches by time only. 0 would claim all that had no shift. */
+/**
+ * No record has this id, so a close whose shift is missing matches records by time only. With 0 it would match all
+ * records made outside any shift.
+ */
 const MISSING_SESSION_ID = -1;
 
 export function shiftReconcileFacts(
@@ -35,7 +38,7 @@ export function shiftReconcileFacts(
   };
 }
 
-/** Which bills are unpaid now says nothing about the moment of an earlier close, so none is reported. */
+/** Unpaid bills are not reported: those that are unpaid now may differ from those at the time of the close. */
 export function reconcileClosedShift(closure: ShiftClosureRow) {
   const { opening_float_cents, pay_in_cents, pay_out_cents, safe_drop_cents, expected_cash_cents } = closure;
   const stored = {

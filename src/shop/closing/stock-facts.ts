@@ -186,7 +186,7 @@ function valueAt(unitCost: Major | null, diff: number, minorFactor: number): Min
   return unitCost === null ? null : Math.round(Math.abs(diff) * unitCost * minorFactor);
 }
 
-/** A handover of an empty shelf matches without anybody counting, so it says nothing. */
+/** A handover of an empty shelf matches even if nobody counts, so it is left out. */
 function handoverStatistics(end: string): Pick<DayStockFacts, 'handovers_all_match' | 'handovers_total'> {
   const shelves = handoversBetween(daysBefore(end, HANDOVER_WINDOW_DAYS), end)
     .map(({ handover }) => handover.rows)

@@ -13,7 +13,7 @@ const IS_DELIVERY = "m.reference_type IS 'purchase_receipt'";
 const within = (condition: string) => `TOTAL(m.quantity_delta) FILTER (WHERE m.created_at < @end AND ${condition})`;
 const AFTER_END = 'TOTAL(m.quantity_delta) FILTER (WHERE m.created_at >= @end)';
 
-// The rows of a variant's pool name its product too, but they never touch the product's own stock.
+// The movements of a variant's pool also have the product's id, but they never change the product's own stock.
 const PRODUCTS = `
   SELECT p.id, COALESCE(p.name, '') AS name, COALESCE(NULLIF(p.sale_unit, ''), 'each') AS unit,
     ${within(IS_DELIVERY)} AS received,

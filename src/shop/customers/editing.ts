@@ -53,7 +53,7 @@ export function createCustomer(fields: Fields, userId: string): CustomerRow {
     const change = { at: now(), actorUserId: userId };
     const id = insertCustomer({ ...details, ...guarded }, change.at);
     recordPersonalDiscountChange(id, null, guarded.personal_discount_percent, change);
-    // A guest without a phone costs nothing to make up, and so earns no bonus.
+    // A customer without a phone is easy to invent, so gets no bonus.
     if (details.phone) grantWelcomeBonus({ id, phone: details.phone }, change);
     recordBirthdayChange(id, null, guarded.birthday, change);
     return requireCustomer(id);

@@ -50,7 +50,7 @@ interface TopItem {
   available: 0 | 1;
 }
 
-/** What the customer has bought most, over completed sales that still stand. `available` is as the till's menu has it. */
+/** The customer's most bought products in completed, unrefunded sales. `available` means on the till's menu now. */
 export function getCustomerTopItems(customerId: string) {
   requireCustomer(customerId);
   const items = sql<TopItem>(

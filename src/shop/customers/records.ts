@@ -45,7 +45,7 @@ export function parseStorePhone(input: unknown): ParsedPhone | null {
  * phones were normalised may hold it. An active customer wins, then the number itself, then the oldest row.
  */
 export function findCustomerByPhone(phone: string, ...olderForms: string[]): CustomerRow | undefined {
-  // The partial index of the digits serves only a query that repeats its condition.
+  // SQLite uses the partial index on the digits only when the query repeats its condition.
   return sql<CustomerRow>(
     `SELECT * FROM customers WHERE phone_digits IN ${JSON_LIST} AND phone_digits != ''
      ORDER BY COALESCE(is_active, 1) DESC, phone_digits = ? DESC, created_at, id LIMIT 1`,

@@ -46,7 +46,7 @@ export function listLedgerEntries(customerId: string, limit: number): LoyaltyLed
 
 export function describeWallet(customerId: string) {
   requireCustomer(customerId);
-  // The unary plus keeps the planner on the customer's bills instead of all paid ones.
+  // The unary plus makes the planner read the customer's bills instead of all paid ones.
   const paidBills = "bills b WHERE b.customer_id = @customerId AND +b.payment_status = 'paid'";
   const points = (type: LoyaltyLedgerRow['type'], rows: string) =>
     `(SELECT TOTAL(amount) FROM loyalty_ledger WHERE ${rows} AND type = '${type}')`;

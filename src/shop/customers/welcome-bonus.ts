@@ -1,6 +1,6 @@
 /**
- * A phone number is paid once ever, whoever holds it, and a customer once, whatever their number. The audit log
- * remembers the numbers; one that came over from another programme has had its bonus there.
+ * The bonus is paid only once for each phone number, and only once to each customer. The audit log records the numbers.
+ * A number that was imported from another programme counts as already paid.
  */
 import { withTxn } from '../../db/connection.ts';
 import { JSON_LIST, sql, sqlValue } from '../../db/sql.ts';
@@ -24,7 +24,7 @@ interface Guest {
   phone: string;
 }
 
-/** No index serves the audit log's phones, so work on many guests reads them once. */
+/** The audit log has no index on phones, so work on many guests reads them all once. */
 export function rememberedPhones(actions: readonly (typeof BONUS_ACTIONS)[number][]): Set<string | null> {
   const phones = sqlValue<string | null>(
     `SELECT ${AUDITED_PHONE} FROM customer_audit_log WHERE action IN ${JSON_LIST}`,

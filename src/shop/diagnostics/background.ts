@@ -15,14 +15,14 @@ export function isSuspended(): boolean {
   return shutdownSignal.aborted || cloudLink.get().isDeletionInProgress();
 }
 
-/** Runs work after the caller has returned, and so outside its transaction; during maintenance, after that too. */
+/** Runs work after the caller has returned, so outside its transaction. It also waits for maintenance to end. */
 export function admitted(work: () => unknown): Promise<void> {
   return withDatabaseRequest(async () => {
     if (!isSuspended()) await work();
   }, shutdownSignal);
 }
 
-/** Lets work run on without its caller. A failure is logged and goes no further. */
+/** Runs work in the background. A failure is only logged. */
 export function runBackground(work: Promise<unknown>, label: string): void {
   const settled = work.catch((error) => {
     if (shutdownSignal.aborted || errorCode(error) === 'ERR_SHUTDOWN_ABORTED') return;

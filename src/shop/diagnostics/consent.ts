@@ -24,7 +24,7 @@ interface RemoteState {
 interface Choice {
   enabled: boolean;
   changeId: string;
-  /** Lets the remote record start from this choice, if it has none yet, and keep its own otherwise. */
+  /** The remote record takes this choice only if it has none yet. */
   initialize?: boolean;
 }
 
@@ -66,7 +66,7 @@ export async function reconcileDiagnosticsConsent(): Promise<boolean> {
   return followRemoteRecord().catch(() => false);
 }
 
-/** The receiver answered a report by saying that it holds no consent. */
+/** Called when the receiver answers a report by saying that it has no consent on record. */
 export function withdrawConsentAsTold(): void {
   saveSettings({ ...WITHDRAWN, diagnostics_consent_remote_initialized: true, diagnostics_consent_sync_pending: false });
 }
@@ -143,7 +143,7 @@ function readRemoteRecord(answer: unknown): (RemoteState & { initialized: boolea
   return null;
 }
 
-/** The state in an answer that holds, beside it, exactly these fields with these values. */
+/** Reads the remote state from an answer. Null unless its other fields are exactly the `expected` ones. */
 function readState(answer: unknown, expected: Record<string, string | boolean>): RemoteState | null {
   if (!isExactAnswer(answer, ['enabled', 'revision', ...Object.keys(expected)])) return null;
   const { enabled, revision } = answer;

@@ -32,7 +32,7 @@ export function pauseDiagnosticsDelivery(): void {
   diagnosticsOutboxTimer = undefined;
 }
 
-/** Records the owner's choice, which holds here at once, tells the cloud service, and starts or stops delivery. */
+/** Records the owner's choice, which applies locally at once, tells the cloud, and starts or stops delivery. */
 export function setDiagnosticsConsent(enabled: boolean, signal?: AbortSignal): Promise<void> {
   return withDatabaseRequest(async () => {
     const changeId = recordExplicitChoice();

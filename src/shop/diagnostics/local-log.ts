@@ -23,7 +23,7 @@ export function recordLocalDiagnostic(entry: Omit<LocalDiagnosticEntry, 'id' | '
     const { changes } = sql(`
       DELETE FROM local_diagnostics
       WHERE id <= (SELECT id FROM local_diagnostics ORDER BY id DESC LIMIT 1 OFFSET ?)`).run(DIAGNOSTIC_LOG_MAX_ROWS);
-    // The receiver expects an evicted row among the losses, although its hourly count still holds it.
+    // The receiver expects a deleted row to be reported as lost, although its hourly count still includes it.
     addDiagnosticsDeliveryGap('local_retention', changes);
   });
 }

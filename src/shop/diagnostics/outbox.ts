@@ -52,7 +52,7 @@ export function recoverInterruptedReports(): void {
   reportRows.reclaimInterrupted({ next_attempt_at: now() });
 }
 
-/** Rows of other transports are left out, or they could fill every batch for good. */
+/** Rows of other transports are left out, or they could fill every batch forever. */
 export function listDueReports(transports: readonly Transport[]): DueReport[] {
   return sql<DueReport>(`
     SELECT event_id, payload, attempt_count, IIF(transport = 'anonymous', 'anonymous', 'signed') AS carrier
@@ -74,7 +74,7 @@ export function markDiagnosticReportDelivered({ event_id }: DueReport): void {
   reportRows.markDelivered([event_id], { next_attempt_at: null });
 }
 
-/** Gives a report up for good and counts its occurrences as lost. */
+/** Stops retrying a report and counts its occurrences as lost. */
 export function markDiagnosticReportRejected({ event_id, payload }: DueReport, reason: GapReason): void {
   withTxn(() => {
     countAsLost(parseJson(payload), reason);
@@ -87,7 +87,7 @@ export function markDiagnosticReportRejected({ event_id, payload }: DueReport, r
   });
 }
 
-/** The losses of a rejected gap report were lost for their own reason, and go back to its counter. */
+/** When a gap report is rejected, its count goes back to the counter of its original reason. */
 function countAsLost(report: unknown, reason: GapReason): void {
   const { capture_point, facts } = fieldsOf(report);
   const { gap_reason, gap_count } = fieldsOf(facts);

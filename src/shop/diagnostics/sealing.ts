@@ -29,7 +29,7 @@ interface Batch {
 /** Moves counts into the outbox in one transaction, so that an occurrence is either still counted or in one report. */
 export function sealDiagnostics(transport: Transport): void {
   withTxn(() => {
-    // One report is kept back for the losses, which a busy till would otherwise never get to tell.
+    // Reserve one report for the losses. Otherwise a busy till would never report them.
     const reserved = aggregateTotals().rows > 0 && listOpenGaps().length > 0 ? 1 : 0;
     const batch = { transport, budget: DIAGNOSTIC_FLUSH_BATCH - reserved };
     sealDiagnosticAggregates(batch);
@@ -77,7 +77,7 @@ function sealCount(batch: Batch, total: number, reportOf: (count: number) => Dia
   return left;
 }
 
-/** Null when the registry of this version no longer describes the failure as the one that counted it did. */
+/** Null when the current registry describes the failure differently from the version that counted it. */
 function registeredFailureOf(row: DiagnosticsHourlyAggregateRow): OperationFailure | null {
   const facts = parseJson(row.facts_json);
   const { capture_point, outcome } = row;

@@ -1,4 +1,4 @@
-/** What stands open when a shift or a day is about to be closed. */
+/** What is still open when a shift or a day is about to be closed. */
 import type { CashSessionRow } from '../../db/rows/cash.ts';
 import { sql } from '../../db/sql.ts';
 import { sumOf } from '../../rules/lists.ts';
@@ -14,7 +14,7 @@ interface UnpaidBill {
   order_number: string;
   bill_id: number;
   bill_number: string;
-  /** The order's. */
+  /** The status of the order. */
   status: string;
   payment_status: string;
   total: Major;

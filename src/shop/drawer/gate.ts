@@ -1,4 +1,4 @@
-/** What every flow asks before it records cash. Ask in the same step as the write, so that the answer still holds. */
+/** The checks before cash is recorded. Call them in the same step as the write, so that the result is still true. */
 
 import type { CashSessionRow } from '../../db/rows/cash.ts';
 import { currentBusinessDate } from '../../db/settings/business-day.ts';

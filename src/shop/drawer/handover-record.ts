@@ -16,7 +16,7 @@ export interface ShiftHandover {
   drawer_counted?: true;
 }
 
-/** Null for a shift without a shelf count, also one that only bears the mark that its drawer was counted. */
+/** Null for a shift without a shelf count, including one whose record only says that the drawer was counted. */
 export function parseHandover(raw: string | null | undefined): ShiftHandover | null {
   if (!raw) return null;
   try {

@@ -45,7 +45,7 @@ export function closedDayExists(businessDate: string): boolean {
   return sqlValue<1>("SELECT 1 FROM cash_closures WHERE scope = 'day' AND business_date = ?").get(businessDate) === 1;
 }
 
-/** The closed-day refusal as tenders, shifts and the drawer's own routes give it. */
+/** Throws the closed-day refusal that payments, shifts and the drawer's routes share. */
 export function assertDayOpen(businessDate: string): void {
   if (closedDayExists(businessDate)) throw dayAlreadyClosed();
 }

@@ -90,7 +90,7 @@ function readMovement(body: Fields): Movement {
   };
 }
 
-/** A shift takes its float from its own row alone, so a second one would count nowhere in it. */
+/** A shift reads its float only from its own row, so a second float would be missing from its figures. */
 function assertNoShiftFloat({ businessDate }: Movement): void {
   const float = getOpenSession()?.opening_float_cents ?? 0;
   if (float > 0 && businessDate === currentBusinessDate()) {

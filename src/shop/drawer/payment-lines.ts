@@ -3,7 +3,7 @@
  * a line is, when it was taken and whether it is cash. Their arguments come from code only.
  */
 
-/** A list gives its elements, an old bill's single value itself, and unreadable text nothing. */
+/** The elements of a JSON list. An old bill's single value counts as one element, and unreadable text as none. */
 function entriesOf(details: string): string {
   return `json_each(CASE
     WHEN json_valid(${details}) IS NOT 1 THEN '[]'
@@ -41,7 +41,7 @@ export function paymentLines(billCondition: string): string {
   return `payment_lines AS MATERIALIZED (${selectPaymentLines(billCondition)})`;
 }
 
-/** Wider than the test of a new tender: a stored line stays cash after its method is switched off. */
+/** Unlike the check of a new tender, this includes inactive methods: a stored cash line stays cash. */
 export const IS_DRAWER_CASH = `(
   lower(method) = 'cash' OR payment_method_id IN (SELECT id FROM payment_methods WHERE lower(name) = 'cash'))`;
 
@@ -51,8 +51,8 @@ export const IS_CASH_REFUND = "lower(method) = 'cash'";
 export const LINE_CENTS = 'CAST(ROUND(amount * @factor) AS INTEGER)';
 
 /**
- * The bills that can hold a line taken in [`@start`, `@end`), with a day of slack for a bill whose settlement is dated
- * earlier than its lines. "+" keeps the planner off the indexes of these dates, which years of bills would pass.
+ * The bills that can hold a line taken in [`@start`, `@end`). One extra day allows for a bill whose settlement is dated
+ * before its lines. "+" stops SQLite from using the indexes of these dates, which would match years of bills.
  */
 export const BILLS_AROUND_WINDOW =
   "+b.created_at < @end AND (+b.paid_at IS NULL OR +b.paid_at >= datetime(@start, '-1 day'))";

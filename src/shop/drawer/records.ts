@@ -1,4 +1,4 @@
-/** The marks by which shifts, closures and drawer movements are told apart. Stored rows carry them: never reword one. */
+/** Marker values of shifts, closures and drawer movements. Stored rows contain them, so never change one. */
 
 /** Stamped as `cash_session_id` on cash activity outside any shift, so that no later shift can claim it by its time. */
 export const NO_CASH_SESSION_ID = 0;

@@ -27,7 +27,7 @@ export function sumPaidBills(window: Window, billCondition = 'TRUE') {
   );
 }
 
-/** Whenever they were issued. */
+/** Includes every refund of those bills, whenever it was issued. */
 export function sumRefundsOfPaidBills(window: Window) {
   return one(
     sql<{ refundCount: number; refundedCents: Minor }>(`

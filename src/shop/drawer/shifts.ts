@@ -65,7 +65,10 @@ export function currentShift(): (CashSessionRow & { expected_cash_cents: Minor }
   return session ? { ...session, expected_cash_cents: sessionExpectedCash(session, now()) } : null;
 }
 
-/** An old shift is only forgotten if the whole store has been quiet as well; otherwise its drawer must be counted. */
+/**
+ * An old shift counts as forgotten only if the store has had no recent payment, refund or drawer movement either.
+ * Otherwise its drawer must be counted.
+ */
 function isForgotten(session: CashSessionRow): boolean {
   const days = Math.max(
     1,

@@ -39,7 +39,7 @@ export function normalizeIdempotencyKey(value: unknown): string | null {
   return key;
 }
 
-/** Stored receipts hold this hash, purchasing's as well as the ledger's: its input may never change. */
+/** Stored receipts of both expenses and purchases hold this hash, so its input must never change. */
 export function expenseRequestHash(operation: string, resourceId: string, fields: object): string {
   return sha256Hex(canonicalizeRequest({ operation, resource_id: resourceId, fields }));
 }

@@ -25,7 +25,7 @@ export function decodeCursor(cursor: string, isSortValue: (text: string) => bool
   return [sortValue, id];
 }
 
-/** Takes rows that were read with one to spare, which tells whether another page follows. */
+/** Takes rows that were read with one extra row, which tells whether another page follows. */
 export function pageOf<Row>(rows: Row[], limit: number, positionOf: (row: Row) => Position) {
   const last = rows.length > limit ? rows[limit - 1] : undefined;
   const nextCursor = last ? Buffer.from(positionOf(last).join('|')).toString('base64url') : null;

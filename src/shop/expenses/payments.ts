@@ -27,7 +27,7 @@ interface PaymentRequest extends Author {
   readonly amount_minor?: unknown;
   readonly method?: unknown;
   readonly reference?: unknown;
-  /** The currency that the form showed. It only guards: the expense's own decides. */
+  /** The currency that the form showed. It is only checked: the payment is always in the expense's currency. */
   readonly currency_code?: unknown;
 }
 
@@ -142,7 +142,7 @@ function appendEntry(expense: Expense, entry: Entry, movesDrawer: boolean) {
   return { status: 201, body: { expense: getExpense(expense.id), payment: getExpensePayment(expense.id, id) } };
 }
 
-/** The ledger's cash needs an open shift even in a shop that sells without one. */
+/** A cash payment or reversal needs an open shift, even in a shop that sells without one. */
 function moveDrawer(expense: Expense, entry: Entry, businessDate: string): number {
   const shift = getOpenSession();
   if (!shift) {

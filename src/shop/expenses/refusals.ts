@@ -1,6 +1,6 @@
 import { Refusal } from '../../rules/refusal.ts';
 
-/** The ledger's "no". The code, where there is one, is answered beside the words. */
+/** A refusal by the expense ledger. Its code, if it has one, is sent with the message. */
 export class ExpenseServiceError extends Refusal {
   constructor(status: number, message: string, code?: string) {
     super(status, message, code ? { code } : {});

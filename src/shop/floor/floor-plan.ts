@@ -31,7 +31,7 @@ export function renameFloor(name: string, newName: unknown) {
   return { floor, previousFloor: name, affected: changes };
 }
 
-/** The tables stay, and lose their places with the plan that they were on. */
+/** The tables stay, but their floor and position are cleared. */
 export function clearFloor(name: string) {
   const { changes } = sql(
     'UPDATE tables SET floor = NULL, position_x = NULL, position_y = NULL, updated_at = ? WHERE floor = ?',

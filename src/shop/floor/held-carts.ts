@@ -1,4 +1,4 @@
-/** Carts parked on a table before they become orders, at most one a table. */
+/** Carts saved on a table before they become orders, at most one for each table. */
 import { randomUUID } from 'node:crypto';
 import { withTxn } from '../../db/connection.ts';
 import type { HeldOrderRow } from '../../db/rows/sales.ts';

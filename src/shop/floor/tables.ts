@@ -1,4 +1,4 @@
-/** Creating and changing dining tables. None is ever deleted: its orders keep naming it. */
+/** Creating and changing dining tables. A table is never deleted, because its orders refer to it. */
 import { randomUUID } from 'node:crypto';
 import type { DiningTableRow } from '../../db/rows/sales.ts';
 import { insertRow, sql, sqlValue, updateRow } from '../../db/sql.ts';

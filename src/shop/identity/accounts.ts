@@ -19,7 +19,7 @@ export function findActiveAccountByEmail(normalizedEmail: string): UserRow | und
   return sql<UserRow>('SELECT * FROM users WHERE email = ? AND is_active = 1').get(normalizedEmail);
 }
 
-/** The active owner who has been here longest. */
+/** The active owner with the oldest account. */
 export function findFirstActiveOwner(): UserRow | undefined {
   return sql<UserRow>("SELECT * FROM users WHERE role = 'owner' AND is_active = 1 ORDER BY created_at, id").get();
 }

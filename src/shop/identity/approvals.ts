@@ -22,7 +22,7 @@ export interface PinOffer {
   readonly pin: unknown;
   /** The client's address. */
   readonly address: string;
-  /** Without one, every fit approver is tried. */
+  /** Without it, every eligible approver is tried. */
   readonly approverId?: string;
 }
 
@@ -75,7 +75,7 @@ export function confirmApprover(offer: PinOffer, rule: ApprovalRule, verified?: 
   return endAttempt(key, rule, approver);
 }
 
-/** The first fit approver whose PIN it is. Counts nothing: the caller holds the lock and keeps the budget. */
+/** The first eligible approver with this PIN. The caller holds the lock and counts the attempts. */
 export async function matchApprover(offer: PinOffer, rule: ApprovalRule): Promise<VerifiedApprover | undefined> {
   for (const candidate of candidates(rule, offer.approverId)) {
     if (await verifyPinAsync(candidate.verifiedPinHash, offer.pin)) return candidate;

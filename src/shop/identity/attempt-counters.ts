@@ -1,9 +1,9 @@
-/** The two ways in which wrong guesses are rationed. Both live in memory, so a restart lifts every lock. */
+/** The two ways to limit wrong guesses. Both are kept in memory, so a restart clears every lock. */
 import { MINUTE_MS } from '../../rules/durations.ts';
 
 const SWEEP_ABOVE_KEYS = 500;
 
-/** Allows each key so many attempts in a window, which opens with the first counted attempt and does not slide. */
+/** Allows each key a number of attempts in a fixed window, which starts at the first counted attempt. */
 export class AttemptWindows {
   private readonly windows = new Map<string, { count: number; readonly resetAt: number }>();
 
@@ -47,7 +47,7 @@ export class AttemptWindows {
   }
 }
 
-/** Locks a key after so many failures in a row. Failures do not age: only a success or a served lock forgets them. */
+/** Locks a key after a number of failures in a row. Only a success or the end of the lock resets the count. */
 export class Lockouts {
   private readonly failures = new Map<string, { count: number; lockedUntil?: number }>();
 

@@ -76,7 +76,7 @@ function requireLink(): EmailRecoveryLink {
   return isEmailRecoveryUsable() ? link : refuse(409, UNAVAILABLE, { code: 'email_recovery_unavailable' });
 }
 
-/** Puts the failure of a call to the service into the till's words. */
+/** Turns a failed call to the service into a refusal with the till's own message. */
 async function ask<T>(call: Promise<T>, conflict = UNAVAILABLE): Promise<T> {
   try {
     return await call;

@@ -13,7 +13,7 @@ const SETTING = 'jwt_secret';
 const FILE = 'jwt-secret.enc';
 const NOT_PERSISTED = 'JWT secret write did not persist';
 
-/** Only ever what storage gave back: a secret known to memory alone would sign tokens that a restart cannot verify. */
+/** Holds only a secret that was read from storage. With an unsaved one, tokens would be invalid after a restart. */
 let cached: string | undefined;
 
 /** The secret under which every bearer token of this installation is signed. Made on first use. */
@@ -27,7 +27,7 @@ export function getJWTSecret(): string {
   }
 }
 
-/** Due whenever the database's contents have been replaced. */
+/** Call it whenever the database's contents have been replaced. */
 export function clearJWTSecretCache(): void {
   cached = undefined;
 }
@@ -66,7 +66,7 @@ function secretBehindMarker(): string {
   return secret;
 }
 
-/** The row names the file only once the file holds the secret. A development run keeps its secret in the row. */
+/** The row gets the marker only after the file is written. A development run keeps its secret in the row. */
 function moveToSecureStorage(secret: string): boolean {
   if (!host().isInstalled || !isSecureStorageAvailable() || !writeSecureSecret(secret)) return false;
   upsertSetting(SETTING, JWT_SECRET_SAFE_STORAGE_MARKER);

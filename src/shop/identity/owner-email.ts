@@ -18,8 +18,8 @@ export function findRegisteredOwnerId(): string | undefined {
 }
 
 /**
- * Keeps the registered address with an active owner: it follows one who changes theirs, and passes to the oldest
- * remaining owner when its own is demoted or deactivated. Call it once the account's row has been written.
+ * Makes sure that the registered address belongs to an active owner. It changes when that owner's address changes, and
+ * becomes the oldest remaining owner's when that owner is demoted or deactivated. Call it after the account is saved.
  */
 export function syncRegisteredOwnerEmail(previous = '', next = ''): void {
   const current = getRegisteredOwnerEmail();

@@ -125,7 +125,7 @@ function invalidInput(validation_code: string, message: string, code: string): R
   return rejection('hb.backend.authorization.input_validation', 400, message, { code }, { facts: { validation_code } });
 }
 
-/** The store's guard comes first: no PIN can rescue a write that strands it. */
+/** The check that an administrator remains comes first, because no PIN can override it. */
 function preflightOverrides(candidate: OverridesCandidate, editor: Editor, overridePin: unknown): void {
   assertAdministrationReachable(candidate, 'hb.backend.authorization.administration_guard');
   if (costsActorOwnAdministration(editor.userId, candidate)) confirmOwnPin(editor, overridePin);
@@ -149,7 +149,7 @@ function applyOverrides(candidate: OverridesCandidate, editor: Editor, overrideP
   });
 }
 
-/** Every request that gets here spends an attempt, and the right PIN gives none back. */
+/** Every call counts as an attempt, even with the right PIN. */
 function confirmOwnPin({ userId, address }: Editor, overridePin: unknown): void {
   if (!checkPinRateLimit(`pin:${address}:authorization-self-privilege`)) {
     throw new Refusal(429, TOO_MANY_PIN_ATTEMPTS);

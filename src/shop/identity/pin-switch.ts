@@ -13,7 +13,7 @@ import { signInTimeOf, verifyDeviceToken } from './session-tokens.ts';
 import { endSession, grantSession } from './sessions.ts';
 import { signedInUser } from './sign-in.ts';
 
-/** Hands a register, proven by a live session or by its device token, to whoever holds the login PIN. */
+/** Signs in the user with this login PIN. The register must have a live session or a trusted device token. */
 export async function switchUserByPin(body: Fields, token: string | undefined, address: string) {
   const session = findLiveSession(token);
   const register = session ? `session:${session.user.userId}` : `device:${requireTrustedDevice(body.device_token)}`;
@@ -30,8 +30,8 @@ export async function switchUserByPin(body: Fields, token: string | undefined, a
 }
 
 /**
- * When this user's own sign-in proves the register, the new token descends from it. Otherwise a thief who has seen the
- * PIN could outlast a password change by switching over and over.
+ * If the session or device token is this user's own, the new token keeps its sign-in time. Otherwise a thief who knows
+ * the PIN could stay signed in after a password change by switching again and again.
  */
 function earlierSignInOf(userId: string, session: LiveSession | undefined, deviceToken: unknown): number | undefined {
   if (session) return session.user.userId === userId ? signInTimeOf(session.claims) : undefined;
@@ -48,7 +48,7 @@ async function identify(pin: string, counterKeys: string[]): Promise<UserRow> {
   if (counterKeys.some((key) => isLoginPinLocked(key))) throw new Refusal(429, 'Too many wrong PINs. Try again later.');
   if (!isStaffPin(pin)) throw new Refusal(400, 'PIN must be between 4 and 6 numeric digits');
 
-  // Counted before the slow comparisons, so that a burst of guesses cannot outrun the lock.
+  // Counted before the slow comparisons, so that guesses sent together cannot avoid the lock.
   for (const key of counterKeys) recordLoginPinFailure(key);
   const [match, second] = await holdersOf(pin);
   if (second) throw new Refusal(403, 'This PIN is shared by several staff members', { code: 'login_pin_ambiguous' });

@@ -1,6 +1,6 @@
 import type { Role } from '../../rules/access/roles.ts';
 
-/** The signed-in member of staff on whose behalf an operation runs: the token's claims, with the role read afresh. */
+/** The signed-in member of staff on whose behalf an operation runs: the token's claims, with the current role. */
 export interface RequestUser {
   readonly userId: string;
   readonly role: Role;

@@ -8,7 +8,7 @@ import { isFiniteNumber } from '../../rules/fields.ts';
 const MAX_IN_MEMORY_REVOKED_TOKENS = 5000;
 const REVOCATION_CLEANUP_INTERVAL_MS = MINUTE_MS;
 
-/** Holds a revocation even when the database could not take it. Oldest first. */
+/** Keeps a revocation even when it could not be written to the database. Oldest first. */
 const revokedInMemory = new Set<string>();
 let lastPurgeAt = 0;
 

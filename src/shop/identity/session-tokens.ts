@@ -20,7 +20,7 @@ export interface SessionTokenClaims {
   /** Only in the token of a remote-support session: its `sid` and `staff`. */
   readonly support?: unknown;
   readonly kind?: string;
-  /** Only in a token that was issued for another one: the `iat` of the sign-in that both descend from. */
+  /** Only in a token that was issued from another one: the `iat` of the original sign-in. */
   readonly auth_time?: number;
   readonly jti?: string;
   readonly iat?: number;
@@ -35,7 +35,7 @@ interface RegisterDeviceClaims {
 
 let keys: { secret: string; session: KeyObject; device: KeyObject } | undefined;
 
-/** Made once a secret: checking a token against a text costs fifty times as much. */
+/** The keys are built once for each secret: verifying a token with a text secret is fifty times slower. */
 function currentKeys() {
   const secret = getJWTSecret();
   if (keys?.secret !== secret) {
@@ -46,8 +46,8 @@ function currentKeys() {
 }
 
 /**
- * The token of an Authorization header, or undefined when it is not a bearer header. Everyone must cut the header here:
- * two readings of one header would let a token pass one gate as garbage and the next as itself.
+ * The token of an Authorization header, or undefined when it is not a bearer header. Always parse the header here. If
+ * two checks parsed it differently, one could ignore a token as invalid while the next accepts it.
  */
 export function bearerToken(header: string | undefined): string | undefined {
   return header?.startsWith('Bearer ') ? header.split(' ')[1] : undefined;
@@ -58,8 +58,8 @@ export function sessionLifetimeSeconds(remember: boolean | undefined): number {
 }
 
 /**
- * The time by which a change of credentials judges a token. Its own `iat` would not do: times are whole seconds, so a
- * token that is refreshed all the time always has a successor from the very second of the change.
+ * The time that is compared with the last change of credentials. `iat` is not enough: times are whole seconds, so a
+ * token that is refreshed constantly always has a successor issued in the same second as the change.
  */
 export function signInTimeOf({ auth_time, iat }: SessionTokenClaims): number | undefined {
   return auth_time ?? iat;
@@ -79,7 +79,7 @@ export function verifySessionToken(token: string): SessionTokenClaims | null {
   return typeof claims?.userId === 'string' ? { ...claims, userId: claims.userId } : null;
 }
 
-/** What a token says of itself. Nothing has been checked, so this may only ever be a reason to refuse. */
+/** The token's claims, not verified. Use them only to refuse a request, never to allow one. */
 export function unverifiedClaims(token: string): Fields {
   try {
     return fieldsOf(jwt.decode(token));

@@ -13,7 +13,7 @@ import {
   verifySessionToken,
 } from './session-tokens.ts';
 
-/** A token that is good right now, with its account as stored. */
+/** A token that is valid now, with its account as stored. */
 export interface Session {
   readonly claims: SessionTokenClaims;
   readonly account: UserRow;
@@ -26,7 +26,7 @@ interface SessionDemand extends Pick<SessionRules, 'acceptsSupport'> {
 export const invalidToken = () => new Refusal(401, 'Invalid token');
 const userNotFound = () => new Refusal(404, 'User not found');
 
-/** The session check of the sign-in routes, which the gateway's own check leaves alone. It never uses a cache. */
+/** The session check of the sign-in routes, which `requireAuth` does not check. It never uses a cache. */
 export function requireSession(
   token: string | undefined,
   { unknownUser = userNotFound, acceptsSupport }: SessionDemand = {},
@@ -69,7 +69,7 @@ export function describeSession({ account }: Session) {
   return { user: userRecord(account), tenants: [buildLocalTenant(account.id, account.role)] };
 }
 
-/** Revokes a token for the rest of its life. One that does not verify is recorded nowhere, so nobody can fill the store. */
+/** Revokes a token until it expires. An invalid token is not stored, so that nobody can fill the table. */
 export function endSession(token: string | undefined): void {
   const claims = token ? verifySessionToken(token) : null;
   if (token && claims) revokeToken(token, claims.exp === undefined ? undefined : claims.exp * 1000);

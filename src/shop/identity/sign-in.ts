@@ -35,9 +35,9 @@ export function signedInUser(account: UserRow) {
 }
 
 /**
- * The active account with the body's `email` and `password`, under the lockout of the client's address. When `admit`
- * refuses the account, the address's failures are neither raised nor forgotten. The attempts of one address take turns,
- * so that each meets the lockout as the one before has left it.
+ * The active account with the body's `email` and `password`, subject to the lockout of the client's address. When
+ * `admit` refuses the account, the failure count does not change. Attempts from one address run one at a time, so that
+ * each sees the count that the previous one left.
  */
 export function authenticateByPassword(body: Fields, address: string, admit?: Admission): Promise<UserRow> {
   return withPinVerificationLock(`sign-in:${normalizeIpForRateLimit(address)}`, () => attempt(body, address, admit));

@@ -50,7 +50,7 @@ export function getStaffDetail(id: string) {
   return { ...record, performance: performanceToday(id), station_ids };
 }
 
-/** The cast keeps the planner off the index by user, which would walk every order that this person ever took. */
+/** The cast stops the planner from using the index by user, which would read every order this person ever took. */
 function performanceToday(userId: string) {
   const figures = sql<{ orders_served: number; total_sales: Major }>(
     `SELECT COUNT(*) AS orders_served, COALESCE(SUM(total), 0) AS total_sales FROM orders

@@ -20,7 +20,7 @@ import { isActiveStation } from './station-assignments.ts';
 const MAX_STATIONS = 100;
 const MAX_STATION_ID_LENGTH = 128;
 
-/** Each fault of a staff form by its validation code: the words, then the `code` and status where the answer has its own. */
+/** The errors of a staff form by validation code: the message, then the `code` and status if they are special. */
 const FAULTS = {
   required_fields: ['name, email, password, and role are required'],
   status_change_requires_action: ['Use /deactivate or /reactivate endpoints to change account status'],
@@ -109,7 +109,7 @@ export class StaffForm {
     throw rejection(point, 400, 'Email already in use', { code: 'email_taken' });
   }
 
-  /** "Taken" tells the actor a colleague's PIN, so such answers are rationed like wrong guesses. */
+  /** A "taken" answer reveals a colleague's PIN, so such answers are limited like wrong guesses. */
   private assertLoginPinFree(pin: string): void {
     const key = `login-pin-taken:${this.actorId}`;
     if (isLoginPinLocked(key)) throw this.fault('login_pin_throttled');

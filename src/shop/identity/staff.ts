@@ -165,7 +165,7 @@ function credentialChanges(
   return unchanged ? {} : { ...next, tokens_valid_after: now() };
 }
 
-/** A secret that is not given, or given again, keeps its hash; the empty one clears it. */
+/** A secret that is absent or unchanged keeps its hash. An empty one clears it. */
 function nextHash(stored: string | null, secret: string | undefined): string | null {
   if (secret === '') return null;
   return secret === undefined || verifyPin(stored, secret) ? stored : hashCredential(secret);
@@ -176,6 +176,6 @@ function followOwnerEmail(before: UserRow, role: Role, newEmail: string | undefi
   if (before.is_active === 1 && (before.role === 'owner' || role === 'owner')) {
     syncRegisteredOwnerEmail(before.role === 'owner' ? previous : '', role === 'owner' ? (newEmail ?? previous) : '');
   }
-  // Reaches the owner who is inactive and whose address is still the registered one.
+  // Covers an inactive owner whose address is still the registered one.
   if (role === 'owner' && newEmail && previous && previous === getRegisteredOwnerEmail()) registerOwnerEmail(newEmail);
 }

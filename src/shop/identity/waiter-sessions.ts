@@ -9,7 +9,7 @@ import { sessionLifetimeSeconds, signSessionToken } from './session-tokens.ts';
 import { invalidToken } from './sessions.ts';
 import { authenticateByPassword } from './sign-in.ts';
 
-/** Signs a waiter in at a terminal. The token is an ordinary one, which is what lets forwarded calls pass the gate. */
+/** Signs a waiter in at a terminal. The token is an ordinary one, so the main listener accepts forwarded calls. */
 export async function signInWaiter(body: Fields, address: string) {
   const account = await authenticateByPassword(body, address, ({ id }) => assertMayWait(id));
   const claims = { userId: account.id, email: account.email ?? undefined, role: account.role };
@@ -19,7 +19,7 @@ export async function signInWaiter(body: Fields, address: string) {
   };
 }
 
-/** The waiter behind a token. The account and its permission are read anew for every request. */
+/** The waiter behind a token. The account and its permission are read again for every request. */
 export function requireWaiter(token: string | undefined): RequestUser {
   const user = findLiveSession(token ?? refuse(401, 'No token provided'))?.user;
   if (!user) throw invalidToken();

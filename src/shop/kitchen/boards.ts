@@ -1,4 +1,4 @@
-/** The kitchen's board of live orders. Four surfaces show the same lines, each in a form of its own. */
+/** The kitchen's board of live orders. Four endpoints show the same lines, each in its own format. */
 import { ACTIVE_RELEASED_KDS_ORDER_IDS_SQL } from '../../db/live-kitchen-orders.ts';
 import type { DiningTableRow, OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { JSON_LIST, sql } from '../../db/sql.ts';
@@ -47,7 +47,7 @@ interface LiveOrder {
   lines: BoardLine[];
 }
 
-/** Everything that is live in the kitchen, as it stood at one moment. One reading serves any number of scopes. */
+/** A snapshot of everything that is live in the kitchen. It is read once and serves any number of scopes. */
 export class LiveBoard {
   private readonly form: BoardForm;
   private readonly orders: LiveOrder[];
@@ -80,7 +80,7 @@ export function namedTable(number: string | null | undefined): { name: string } 
   return number ? { name: number } : null;
 }
 
-/** Oldest first, in at most five statements. "+" keeps the planner from walking the history in order of time. */
+/** Oldest first, in at most five statements. "+" stops the planner from scanning all orders by time. */
 function readLiveOrders(form: BoardForm): LiveOrder[] {
   const orders = sql<OrderRow>(
     `SELECT * FROM orders WHERE id IN (${ACTIVE_RELEASED_KDS_ORDER_IDS_SQL}) ORDER BY +created_at, id`,

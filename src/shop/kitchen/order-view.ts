@@ -27,7 +27,7 @@ export function loadKitchenOrder(orderId: number, scope: KitchenScope) {
   };
 }
 
-/** A voided line lingers, so that the cook notices and stops making it. */
+/** A voided line stays visible for a while, so that the cook notices and stops making it. */
 export function isShownInKitchen({ status, voided_at }: Pick<OrderItemRow, 'status' | 'voided_at'>): boolean {
   if (status === 'voided') return isVoidedItemKdsVisible(voided_at);
   return !isOneOf(['completed', 'cancelled', 'void_adjustment', 'refunded'], status);

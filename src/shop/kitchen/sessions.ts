@@ -1,4 +1,4 @@
-/** Signing in on the kitchen's own listener. The token is an ordinary one, good on every listener and the socket. */
+/** Signing in on the kitchen's own listener. The token is an ordinary one, valid on every listener and the socket. */
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { findAccount, userRecord } from '../identity/accounts.ts';
@@ -26,7 +26,7 @@ export async function signInToKitchen(body: Fields, address: string) {
   };
 }
 
-/** The user behind a token, read anew for every request. A 401 signs the screen out; after a 403 it keeps its token. */
+/** The user behind a token, read for every request. A 401 signs the screen out; after a 403 it keeps its token. */
 export function requireKitchenUser(token: string | undefined): RequestUser {
   const user = findLiveSession(token ?? refuse(401, 'No token provided'))?.user;
   if (!user || !admitToKitchen(user.userId)) throw invalidToken();

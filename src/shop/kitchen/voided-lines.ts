@@ -1,4 +1,4 @@
-/** Voided lines by the time of their voiding. No stored index finds them, so a table of this connection alone does. */
+/** Voided lines by the time they were voided. No stored index finds them, so a temporary table lists them. */
 import { KDS_VOIDED_ITEM_VISIBILITY_MS } from '../../db/live-kitchen-orders.ts';
 import { one, sql, sqlValue } from '../../db/sql.ts';
 import { ensureTempIndex } from '../../db/temp-index.ts';
@@ -33,7 +33,7 @@ export function listLingeringVoidedLineIds(): number[] {
 
 /**
  * Changes whenever another voided line leaves the boards, which no event announces. Null while none has, and when that
- * cannot be read. The expired lines are counted as all less the lingering, so that they are never walked.
+ * cannot be read. The expired lines are counted as all lines minus the visible ones, which avoids testing each of them.
  */
 export function getExpiredVoidMarker(): string | null {
   try {

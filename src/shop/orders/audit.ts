@@ -44,7 +44,7 @@ interface LineHistory {
   predecessors: Map<number, number>;
 }
 
-/** Call it in the transaction of the change, so that neither lands without the other. */
+/** Call it in the transaction of the change, so that both are stored or neither. */
 export function recordOrderAudit({ orderId, orderItemId, actorUserId, action, details }: OrderAuditEvent): void {
   sql(
     `INSERT INTO order_audit_log (order_id, order_item_id, actor_user_id, action, details_json, created_at)

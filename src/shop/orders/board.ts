@@ -12,8 +12,8 @@ export const CUSTOMER_DISPLAY_STATUSES = ['pending', 'preparing', 'ready'] as co
 const COMPLETED_CANDIDATE_BATCH_SIZE = 200;
 
 /**
- * Holds for a completed order that the kitchen has not finished; takes the cut-off. Nearly every order is completed, so
- * "+" keeps the planner off the status indexes and on the last day of `created_at`.
+ * True for a completed order that the kitchen has not finished. Its parameter is the cut-off time. Nearly every order
+ * is completed, so "+" makes the planner use the index of `created_at` instead of the status indexes.
  */
 export const COMPLETED_BUT_COOKING = `orders.created_at >= ? AND +orders.status = 'completed' AND EXISTS (
   SELECT 1 FROM order_items AS line
@@ -69,7 +69,7 @@ function newestFirst(a: OrderCursor, b: OrderCursor): number {
   return a.created_at < b.created_at ? 1 : -1;
 }
 
-/** Completed orders under the status of their open work, newest first. */
+/** Completed orders that the kitchen has not finished, each with the status of its open lines, newest first. */
 function collectProjectedCompletedRows(
   statuses: readonly BoardStatus[],
   cursor: OrderCursor | null,

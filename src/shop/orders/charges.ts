@@ -34,7 +34,7 @@ export function buildAppliedCharges(request: Omit<ChargeRequest, 'definitions'>)
   return resolveOrderCharges({ ...request, definitions: getChargeDefinitions() });
 }
 
-/** The charges of a stored order at a new subtotal and discount; null when the engine has no say in this order. */
+/** The charges of a stored order at a new subtotal and discount; null when the engine does not apply to it. */
 export function resolveEngineCharges(order: ChargedOrder, subtotal: Major, discount: Major): EngineChargeUpdate | null {
   const { charges, columns, configured, ownsServiceChargeColumn, ownsPackagingChargeColumn } = buildAppliedCharges({
     orderType: String(order.type),
@@ -79,8 +79,8 @@ export function withoutCharges(update: EngineChargeUpdate): EngineChargeUpdate {
 }
 
 /**
- * The order as it must be priced once it becomes a takeaway. Its old charges and the cashier's choices go, and so do
- * the column amounts those charges filled, which would otherwise pass for typed in and be paid on top of the new ones.
+ * The order as it must be priced once it becomes a takeaway. Its old charges and the cashier's choices are removed. The
+ * columns that those charges filled are cleared, or they would count as typed-in amounts on top of the new charges.
  */
 export function asTakeaway<Order extends ChargedOrder>(order: Order): Order {
   const applied = parseAppliedCharges(order.charges_breakdown);

@@ -45,7 +45,7 @@ export function insertOrderItems(
   });
 }
 
-/** An order that is held back from the kitchen draws nothing: its release does. */
+/** An order that is held back from the kitchen takes no stock until it is released. */
 export function writeLine(line: PricedLine, tax: ItemTaxResult, origin: LineOrigin): number {
   const { order, at } = origin;
   const isDeferred = isUnreleasedOrderRow(order);

@@ -9,7 +9,7 @@ import { readOptionalId, readOptionalText } from './validation.ts';
 
 const MAX_ORDER_ITEMS = 200;
 
-/** What is still `unknown` here can only be judged against the product, when the line is priced. */
+/** The `unknown` fields can only be validated against the product, when the line is priced. */
 export interface LineRequest {
   product_id: string | null;
   quantity: unknown;
@@ -21,7 +21,7 @@ export interface LineRequest {
   modifier_selection?: unknown;
   /** A line that continues a sold one keeps its price and discount, also when the product is no longer on sale. */
   preserveUnitPrice?: { unitPrice: Major; discount: Major };
-  /** A line that is the rest of a sold one also keeps its variant, and its share of what that one drew and cost. */
+  /** The remainder of a sold line also keeps its variant, and its share of that line's stock and cost. */
   preserveSelections?: StockPlan;
 }
 
@@ -41,7 +41,7 @@ export function readItemList(items: unknown): unknown[] {
   return items;
 }
 
-/** Picks the fields one by one, so that a till can never ask for a kept price or draw. */
+/** Picks the fields one by one, so that a till can never set `preserveUnitPrice` or `preserveSelections`. */
 export function readCartLine(item: unknown, stock: { deferStockDeduction: boolean }): CartLine {
   if (!isRecord(item)) throw new Refusal(400, 'Invalid order item');
   const special_instructions = readOptionalText(item.special_instructions, 'special_instructions');

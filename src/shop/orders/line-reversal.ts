@@ -6,8 +6,8 @@ import { invertTaxBreakdown, invertTaxSnapshot } from '../../rules/tax/inversion
 const LABELS = { voided: 'Void', refunded: 'Refund' } as const;
 
 /**
- * Ends a line and keeps it on the books beside a negative mirror, whose id it gives. The mirror records no stock of its
- * own, and neither of the two counts in the order's totals.
+ * Ends a line and adds a negative copy of it, whose id is returned. Both rows stay stored. The copy records no stock,
+ * and neither row counts in the order's totals.
  */
 export function reverseLine(
   line: OrderItemRow,

@@ -33,8 +33,8 @@ export function loadProductForTax(productId: string): ProductRow {
 }
 
 /**
- * Null when the snapshot cannot be used. A pack version that is no longer installed gives way to the active version of
- * the same pack, but never to another pack.
+ * Null when the snapshot cannot be used. If the pack version is no longer installed, the active version of the same
+ * pack is used, but never another pack.
  */
 export function recalcItemTaxFromSavedSnapshot(
   tenantInfo: TenantTaxContext,

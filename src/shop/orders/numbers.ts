@@ -1,4 +1,4 @@
-/** Order and bill numbers. Draw them in the transaction that stores them: a rollback then gives the number back. */
+/** Order and bill numbers. Allocate them in the transaction that stores them, so that a rollback frees the number. */
 
 import { getNextSequence } from '../../db/sequences.ts';
 import { numberingBusinessDateStamp, requireTenantTimezone } from '../../db/settings/business-day.ts';
@@ -42,7 +42,7 @@ export function generateBillNumber(): string {
   ]);
 }
 
-/** After a change of settings or an import, a counter can lag behind the numbers issued. It is lifted past them. */
+/** After a change of settings or an import, a counter can be behind the numbers issued. It then skips past them. */
 function allocateUniqueNumber(series: Series, bucket: string, headParts: readonly string[]): string {
   const column = NUMBER_COLUMNS[series];
   const head = headParts.map((part) => (part ? `${part}-` : '')).join('');

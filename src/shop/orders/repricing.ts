@@ -15,9 +15,9 @@ type DiscountedOrder = Pick<OrderRow, 'subtotal' | 'discount_type' | 'discount_v
 interface RepricingOptions {
   /** Other columns that change in the same write. The pricing sees them. */
   changes?: Partial<OrderRow>;
-  /** The order discount for the new subtotal, where it is not the stored one derived again. */
+  /** Calculates the order discount for the new subtotal. Without it, the stored discount is applied again. */
   discount?: (subtotal: Major, decimals: number) => Major;
-  /** Has the last word on what the charges engine resolved. */
+  /** Changes the result of the charges engine before it is used. */
   adjustCharges?: (update: EngineChargeUpdate) => EngineChargeUpdate;
 }
 

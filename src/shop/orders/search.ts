@@ -11,13 +11,13 @@ type Fragment = readonly [text: string, ...values: SqlValue[]];
 /** A condition on `orders`. */
 export type Condition = Fragment;
 
-/** Trigrams need three characters. The index also folds "İ" otherwise than we do, which shows after a final "i". */
+/** Trigrams need three characters. The index also lower-cases "İ" differently, which matters after a final "i". */
 const INDEXABLE = /^[\x20-\x7e]{3,}(?<![iI])$/;
 
-/** All order numbers begin alike, and to look that beginning up would walk the index of the whole history. */
+/** Only this many last characters are looked up. All order numbers begin alike, so the beginning matches them all. */
 const TELLING_TAIL = 10;
 
-/** So many candidates are read and sorted. With more, it is quicker to go back from the newest order until the page is full. */
+/** Up to this many candidates are read and sorted. With more, scanning back from the newest order is quicker. */
 const FEW_CANDIDATES = 500;
 
 const NAME_MATCHES = 'orders_search_contains(name, ?)';
@@ -30,7 +30,7 @@ const NOTE_PREFIX = `BEGIN
   INSERT INTO order_number_prefixes SELECT ${prefixOf('NEW.order_number')} EXCEPT SELECT prefix FROM order_number_prefixes;
 END`;
 
-/** Every prefix that an order has had. A shop has one or two, and they tell that a name is in no order's number. */
+/** Every prefix that an order has had, usually one or two. They show quickly that no number can contain a name. */
 export const NUMBER_PREFIXES = {
   table: 'order_number_prefixes',
   schema: `
@@ -54,16 +54,16 @@ export function searchConditions(text: string): Condition[] {
     ...customerValues,
   ];
 
-  // Candidates only narrow the rows on which the rule is tried.
+  // The candidates only reduce the rows to test. `matchRule` decides what matches.
   if (INDEXABLE.test(text) && isSearchIndexAvailable()) {
-    // The index cannot see past the punctuation of a phone number.
+    // The index cannot ignore the punctuation of a phone number.
     const customers = isPhoneSearch ? customerRule : indexedCustomers(text);
     return [isCandidate(indexedNumbers(text), ordersOf(customers)), matchRule];
   }
   return mayBeInOrderNumber(text) ? [matchRule] : [isCandidate(ordersOf(customerRule)), matchRule];
 }
 
-/** Each query gives ids of orders. "+" keeps the planner from looking them up one by one. */
+/** Each query gives ids of orders. With many ids, "+" stops the planner from looking them up one by one. */
 function isCandidate(...queries: Fragment[]): Condition {
   const { count, ids } = one(
     sql<{ count: number; ids: string }>(
@@ -94,7 +94,7 @@ function indexedCustomers(text: string): Fragment {
   ];
 }
 
-/** Where a number contains the text, its prefix contains the text cut short in the same way. */
+/** If a number contains the text, then the number's prefix contains the text without its final digits and hyphens. */
 function mayBeInOrderNumber(text: string): boolean {
   ensureTempIndex(NUMBER_PREFIXES);
   const match = sqlValue<1>(

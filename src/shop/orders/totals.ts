@@ -123,7 +123,7 @@ function roundAsOneDocument(lines: readonly OrderItemRow[], charges: ChargeTaxes
   return { lines: rounded, chargeTaxes };
 }
 
-/** A line with nothing changed is not written, so that its `updated_at` stands. */
+/** An unchanged line is not written, so it keeps its `updated_at`. */
 function storeRoundedTax(line: OrderItemRow, tax: RoundedItemTax, decimals: number): OrderItemRow {
   const total = plainSum([line.subtotal, line.tax_type === 'inclusive' ? 0 : tax.taxAmount]);
   const columns = {

@@ -64,7 +64,7 @@ export function resolveExpectedPaymentMethod(value: unknown): string | null {
   );
 }
 
-/** Only by its id can a store's method that is called "Pending" or "Unknown" be named. Null without an id. */
+/** A store's own method called "Pending" or "Unknown" can be chosen only by its id. Null without an id. */
 export function resolveExpectedPaymentMethodIdentity(id: unknown, name: unknown): NamedMethod | null {
   if (id == null) return null;
   if (!isSafeInteger(id) || id <= 0) throw new Refusal(400, 'expected_payment_method_id must be a positive integer');

@@ -66,7 +66,7 @@ export function deleteAttendance(id: number): void {
   if (sql('DELETE FROM payroll_attendance WHERE id = ?').run(id).changes === 0) refuse(404, 'Not found');
 }
 
-/** Coming back from a break banks the finished stint, so the break is not paid. */
+/** On return from a break, the minutes worked so far go to `banked_minutes`, so the break is not paid. */
 function checkInToShift(sessionId: number, userId: string, at: string): void {
   withTxn(() => {
     const row = findAttendance(sessionId, userId);

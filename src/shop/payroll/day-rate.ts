@@ -4,7 +4,7 @@ import { DAY_MS } from '../../rules/durations.ts';
 import { groupBy } from '../../rules/lists.ts';
 import { sessionBusinessDate } from '../drawer/business-days.ts';
 
-/** No business day is longer, whatever the clocks do. */
+/** No business day is longer than this, even when the clocks change. */
 const LOOK_BACK_MS = 2 * DAY_MS;
 
 /** The beginning of a shift that someone opened, or of their attendance on another's. */
@@ -16,8 +16,8 @@ export interface WorkStart {
 }
 
 /**
- * Gives the test of whether work that began at one of these times follows other work of the same person on its business
- * day, and so earns no day rate. The other work counts whatever it was paid and wherever it lies.
+ * Gives a test for work that began at one of these times: did the same person work earlier on that business day? If so,
+ * it earns no day rate. Any earlier work counts, whatever it paid and whichever shift it was on.
  */
 export function earlierWorkTest(times: readonly string[]): (work: WorkStart) => boolean {
   const instants = times.map((time) => parseDbTimestamp(time).getTime()).filter(Number.isFinite);

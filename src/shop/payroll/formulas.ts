@@ -11,7 +11,7 @@ export interface BonusTier {
   bonus_cents: Minor;
 }
 
-/** The tiers ascend by threshold. None switches the bonus off. */
+/** The tiers are sorted by rising threshold. An empty list switches the bonus off. */
 export interface PayrollBonusRule {
   min_bills: number;
   tiers: BonusTier[];

@@ -47,11 +47,11 @@ interface Terms {
 
 export interface StaffPay {
   member: StaffMember;
-  /** By their beginning. */
+  /** Sorted by start time. */
   lines: PayrollShift[];
 }
 
-/** Every member of staff with their pay on these shifts. Pay is never stored: all that shows it comes through here. */
+/** Every member of staff with their pay on these shifts. Pay is never stored: it is always calculated here. */
 export function payOnShifts(shifts: readonly ShiftWork[], asOf: string): StaffPay[] {
   const attendance = sql<PayrollAttendanceRow>(
     `SELECT * FROM payroll_attendance WHERE cash_session_id IN ${JSON_LIST} ORDER BY checked_in_at, id`,
@@ -99,7 +99,10 @@ export function payOnShifts(shifts: readonly ShiftWork[], asOf: string): StaffPa
   });
 }
 
-/** A shift that closed before there was any rate follows the changes until its opener next opens one. */
+/**
+ * For a shift that closed before the first rate was entered, rate changes still apply until its opener opens the next
+ * shift after that entry.
+ */
 function backdateLimit({ opened_by, closed_at }: ShiftWork, firstEntryAt: string): string | null {
   if (closed_at === null || closed_at >= firstEntryAt) return closed_at;
   const nextOpening = sqlValue<string | null>(
@@ -112,7 +115,7 @@ function openerHours({ session_id, opened_by, sales_cents, bill_count, own_sales
   return { session_id, attendance_id: null, ...hours };
 }
 
-/** Alone, the opener has a share of all takings; with others, of their own only. The bonus always looks at the whole. */
+/** An opener who worked alone gets a share of all takings, otherwise of their own. The bonus always uses all. */
 function openerSales(shift: ShiftWork, shared: boolean): Sales {
   return {
     sales_cents: shared ? (shift.own_sales_cents.get(shift.opened_by) ?? 0) : shift.sales_cents,

@@ -66,8 +66,9 @@ export function isOnPayroll(member: StaffMember): boolean {
 }
 
 /**
- * The rate for work begun at `start`; a later change never rewrites it. Only work from before the first entry looks
- * ahead, to the last entry saved before the limit (null for none), so that a rate entered late still pays it.
+ * The rate for work that began at `start`. Later changes do not affect it, with one exception: work from before the
+ * first entry uses the last entry saved before the limit (null for no limit), so that a rate entered late still
+ * applies.
  */
 export function inForceAt(
   { history, current }: StaffMember,

@@ -9,7 +9,7 @@ import { listPayoutsWithin } from './payouts.ts';
 import { computePayroll } from './payroll.ts';
 import { findStaleOpenShift } from './shift-work.ts';
 
-/** A difference between two dates: the longest range holds one date more. */
+/** The most days between the start and end dates. Both are included, so the longest range is one day more. */
 const MAX_RANGE_DAYS = 93;
 
 /** Pay earned and paid over a range of business days; today's where a date is not given. */

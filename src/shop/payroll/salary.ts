@@ -1,4 +1,4 @@
-/** Begins the notes of the expense that a payout from the drawer books. Nothing else links the two. */
+/** Starts the notes of the expense that is booked for a payout from the drawer. Nothing else links the two. */
 export const PAYROLL_PAYOUT_NOTE_PREFIX = 'payroll_payout:';
 
 const SALARY_WORDS = [
@@ -6,10 +6,10 @@ const SALARY_WORDS = [
   ...['salar', 'payroll', 'sueldo', 'salario', 'gehalt', 'lohn'],
 ];
 
-/** Too short to be looked for inside other words: "sewage" is no pay. */
+/** These must match as whole words: "sewage" is not a wage. */
 const SALARY_WORDS_ALONE = /^зп(?:\s|$)|(?<!\p{L})wages?(?!\p{L})/u;
 
-/** Levies on pay are costs of their own. */
+/** Taxes and contributions on pay do not count as salary. */
 const EXCLUDED_WORDS = ['налог', 'взнос', 'tax', 'соцфонд', 'пенси'];
 
 export function isSalaryCategory(name: string): boolean {

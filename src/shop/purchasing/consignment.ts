@@ -145,7 +145,7 @@ function consignmentLine(pool: PoolKey): ConsignmentLine | null {
   };
 }
 
-/** The ledger row after which sales are owed. */
+/** The ledger row after which sales still have to be paid to the supplier. */
 function salesWindowStart(deliveries: Delivery[], removals: Removal[]): number {
   return removals
     .filter((removal) => removal.kind === 'settlement')

@@ -12,7 +12,7 @@ const PACK_PLACES = 3;
 
 export type ReceivePaymentMode = (typeof RECEIVE_PAYMENT_MODES)[number];
 
-/** A delivery in its one spelling. Stored receipts hold a hash of exactly these fields, so they may never change. */
+/** A delivery in normalised form. Stored receipts hold a hash of exactly these fields, so they must never change. */
 export interface ReceiveRequest {
   readonly packs: number;
   readonly pack_cost_cents: Minor | null;

@@ -147,7 +147,7 @@ function checkTerms(target: ReceiveTarget, item: Item, { payment_mode, total_cos
   if (owed && !total_cost_cents) {
     throw invalid('pack_cost_cents with a positive total is required to owe the supplier', 'pack_cost_required');
   }
-  // The item's usual supplier is taken as it stands, even when it has been deleted since.
+  // The item's usual supplier is accepted without a check, even when it has been deleted since.
   if (supplier_id && supplier_id !== item.supplier_id) getSupplier(supplier_id);
   if (owed && !supplier_id) throw invalid('a supplier is required to owe for a delivery', 'supplier_required');
   if (consigned && target.kind !== 'supply') assertNoOtherConsignmentSupplier(target, supplier_id);

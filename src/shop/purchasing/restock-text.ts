@@ -45,7 +45,7 @@ export function restockTextFormatter(language: string, currency?: string) {
     const packIsUnit = line.pack_size === 1 && (!packLabel || packLabel === unitLabel);
     if (line.pack_size === null || packIsUnit) return `${qty(line.buy_quantity)} ${unitLabel}`;
     const packs = `${qty(line.packs_to_buy)} × ${packLabel || label('print.restock.packFallback')}`;
-    // A label with a digit in it says its own size.
+    // A label with a digit in it already includes the size.
     return /\p{Nd}/u.test(packLabel) ? packs : `${packs} (${qty(line.pack_size)} ${unitLabel})`;
   }
 
@@ -89,7 +89,7 @@ function groupLines(group: RestockGroup, language: string, format: Formatter): s
   return [...lines, '', `${label('print.restock.supplierTotal')}: ${total}`];
 }
 
-/** By category in any letter case, each spelled as its most urgent item has it; the uncategorised come last. */
+/** Grouped by category, ignoring case. Each takes its name from its most urgent item; the uncategorised come last. */
 function sectionsOf(lines: RestockLine[], language: string): { category: string | null; items: RestockLine[] }[] {
   const collator = nameCollator(language);
   return [...groupBy(lines, (line) => line.category?.toLocaleLowerCase(language)).values()]

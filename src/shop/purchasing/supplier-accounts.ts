@@ -139,7 +139,7 @@ function supplierDebts(supplierId: string): SupplierDebt[] {
   });
 }
 
-/** A corrected expense is voided and lives on in its replacement. */
+/** Correcting an expense voids it, so this follows its replacements to the current one. */
 function liveExpenseId(bookedId: string): string | undefined {
   type Link = Pick<ExpenseRow, 'id' | 'voided_at'>;
   let expense = sql<Link>('SELECT id, voided_at FROM expenses WHERE id = ?').get(bookedId);

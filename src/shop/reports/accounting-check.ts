@@ -1,4 +1,4 @@
-/** Gaps in the setup that distort profit without any failure. The owner mends each on its own screen. */
+/** Gaps in the setup that make the profit wrong without causing an error. The owner fixes each on its own screen. */
 import { sql } from '../../db/sql.ts';
 import { toDbTimestamp } from '../../db/timestamps.ts';
 import { DAY_MS } from '../../rules/durations.ts';
@@ -39,7 +39,10 @@ function check<Item>(key: string, rows: readonly Item[]) {
   return { key, count: rows.length, items: rows.slice(0, ITEM_LIMIT) };
 }
 
-/** What was sold of the living products that have no recipe, where the line `i`, product `p` and variant `v` qualify. */
+/**
+ * Quantities sold of products that are not deleted and have no active recipe. `condition` may use the order line `i`,
+ * the product `p` and the variant `v`.
+ */
 function soldWithoutRecipe(bounds: Bounds, condition: string): ItemQuantity[] {
   return sql<ItemQuantity>(`
     WITH ${SETTLED_LINES}
@@ -61,7 +64,7 @@ function soldWithoutCost(bounds: Bounds): ItemQuantity[] {
   );
 }
 
-/** Products whose stock no delivery can ever raise. */
+/** Sold products whose stock is not tracked, so a delivery never increases it. */
 function notStockCounted(bounds: Bounds): ItemQuantity[] {
   return soldWithoutRecipe(
     bounds,
@@ -85,7 +88,7 @@ function staffWithoutRate({ start, end }: Bounds) {
   return unrated.filter(({ shift_count }) => shift_count > 0).map(({ name }) => ({ name }));
 }
 
-/** Typed by hand into a category that stock is booked into, and so likely counted again as the cost of what is sold. */
+/** Expenses typed by hand into a stock category. They are probably counted a second time as the cost of goods sold. */
 function manualStockExpenses({ start }: Bounds): DatedAmount[] {
   const expenses = sql<{ id: string; category_id: string }>('SELECT id, category_id FROM expenses').all();
   const stock = stockExpenseIds(expenses);

@@ -24,7 +24,7 @@ export const SHIFT_CLOSURE_SELECT = `
   LEFT JOIN users AS u ON u.id = cc.closed_by
   WHERE cc.scope = 'session'`;
 
-/** The count with which the next shift opened, when it was taken against this one. */
+/** The shelf count that opened the next shift, if it names this shift as the previous one. */
 export function nextHandoverFor(row: Pick<ShiftClosureRow, 'session_id' | 'next_handover_json'>): ShiftHandover | null {
   const handover = parseHandover(row.next_handover_json);
   return handover?.previous?.session_id === row.session_id ? handover : null;

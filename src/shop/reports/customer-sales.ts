@@ -97,7 +97,7 @@ function* customerSalesRows(range: DateRange, timezone: string): Generator<Custo
   });
   let bill: ReturnType<typeof columnsOfBill> | undefined;
   for (const line of lines) {
-    // The total stands once a bill, so that its column can be added up.
+    // The total appears once per bill, so that its column can be added up.
     const bill_total = line.bill_id === bill?.bill_id ? null : line.bill_total;
     if (line.bill_id !== bill?.bill_id) bill = columnsOfBill(line);
     yield { ...line, ...bill, bill_total };

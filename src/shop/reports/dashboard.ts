@@ -36,7 +36,7 @@ interface ListedRefund {
 export function dailyStats() {
   const today = currentBusinessDate();
   const bounds = dayBounds(today);
-  // "+" keeps the planner off `release_status`, which nearly every order shares.
+  // "+" stops SQLite from using the index on `release_status`, which is the same for nearly every order.
   const running = sqlValue<string>(
     "SELECT status FROM orders WHERE status IN ('pending', 'preparing') AND +release_status = 'released'",
   ).all();

@@ -66,7 +66,7 @@ interface Day {
   factor: number;
 }
 
-/** The profit of a business day as it stands. */
+/** The current profit of a business day. */
 export function liveDayProfit(businessDate: string, netCollectedCents: Minor): DayProfit {
   const [windowStart, windowEnd] = businessDayWindow(businessDate);
   return computeDayProfit({ businessDate, windowStart, windowEnd, cashTotalCents: netCollectedCents });
@@ -100,7 +100,7 @@ export function computeDayProfit(params: DayProfitParams): DayProfit {
   };
 }
 
-/** Null when it cannot be computed: a day must close without it. */
+/** Null when the pay cannot be computed, so that the day can still be closed. */
 function shiftPay({ start, end }: Day) {
   try {
     const { employees, unrated } = computePayroll(start, end, now());
@@ -114,7 +114,7 @@ function shiftPay({ start, end }: Day) {
   }
 }
 
-/** The day's expenses without stock and payouts, and without salary up to the `coveredPay` that the shifts count. */
+/** The day's expenses without stock and payouts. Salary up to `coveredPay` is left out too: shift pay counts it. */
 function countExpenses(date: string, currency: string, coveredPay: Minor) {
   const rows = sql<Pick<ExpenseRow, 'id' | 'category_name' | 'amount_minor'>>(`
     SELECT id, category_name, amount_minor FROM expenses
@@ -143,7 +143,7 @@ export function byCentsThenName(a: ExpenseCategoryTotal, b: ExpenseCategoryTotal
   return b.cents - a.cents || a.name.localeCompare(b.name);
 }
 
-/** A bill's tax shrinks in the proportion in which its refunds, whenever made, reduced the takings. */
+/** Each bill's tax is reduced by the share of its payment that was refunded, whenever the refund was made. */
 function taxKept(day: Day): Minor {
   const tax = sqlValue<Major>(`
     SELECT TOTAL(b.tax_amount * IIF(b.paid_amount > 0,

@@ -30,7 +30,7 @@ export function insights(query: Fields, withCosts: boolean) {
   const times = sqlValue<string>(`SELECT created_at FROM ${placed}`).all(bounds);
   const { hourCounts, dayCounts } = bucketByLocalHourAndWeekday(times);
 
-  // An hour without orders most likely lies outside the opening hours, but a weekday without any is worth knowing.
+  // Hours without orders are skipped, as the shop is probably closed then. Weekdays without orders do count.
   const hour = (mode: Extreme) => {
     const picked = pickExtreme(hourCounts, mode, (count) => count > 0);
     return picked && { hour: picked.index, orderCount: picked.count };
@@ -53,7 +53,7 @@ export function insights(query: Fields, withCosts: boolean) {
   };
 }
 
-/** Without dates: so many days before today, and today so far. */
+/** Without dates, the window is the `days` days before today, plus today so far. */
 function readWindow(query: Fields): { windowDays: number; bounds: Bounds } {
   const today = currentBusinessDate();
   const range = strictRange(query);

@@ -57,7 +57,7 @@ export function taxComponentReport(query: Fields) {
   return { ...range, billCount: amounts.length, taxAmount: published(taxSum(amounts)), components };
 }
 
-/** With a shift, the rows are that shift's whatever the dates; the dates then only choose the shifts on offer. */
+/** With a shift, the rows come from that shift. The dates then only decide which shifts are listed for selection. */
 export function priceExceptionReport(query: Fields) {
   const range = lenientRange(query);
   const { start, end } = boundsOf(range);

@@ -39,7 +39,7 @@ function countCheck(shift: ShiftLine): MoneyCheck[] {
 }
 
 function unpaidOrders(start: string, end: string): MoneyCheck[] {
-  // "+" keeps the planner on the order's own bills, and off the index of all paid ones.
+  // "+" makes SQLite use the order's own bills instead of the index of all paid bills.
   const { count, total } = one(
     sql<{ count: number; total: Major }>(`
       SELECT COUNT(*) AS count, TOTAL(o.total) AS total FROM orders o
@@ -63,7 +63,7 @@ function costChecks({
   return checks;
 }
 
-/** The stock as it stands now, whichever day is shown. */
+/** The current stock, whichever day is shown. */
 function negativeStock(): MoneyCheck[] {
   const names = sqlValue<string>(`
     SELECT name FROM products WHERE track_inventory = 1 AND deleted_at IS NULL AND is_active = 1 AND stock_quantity < 0

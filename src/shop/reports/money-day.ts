@@ -24,7 +24,7 @@ interface MoneyDayInput {
   readonly withProfit: boolean;
   readonly withPayroll: boolean;
   readonly withExpenses: boolean;
-  /** Up to when open shifts are paid. */
+  /** The pay of open shifts is counted up to this time. */
   readonly asOf: string;
 }
 

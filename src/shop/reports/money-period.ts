@@ -19,7 +19,7 @@ import { boundsOf, type DateRange, daysOf, fromToRange, periodDayCount, type Rep
 const MONEY_PERIOD_MAX_DAYS = 93;
 const MAX_UNKNOWN_COST_ITEMS = 10;
 
-/** A closed day as its close froze it, any other as it stands. */
+/** A closed day has the figures stored at its close; any other day has its current figures. */
 interface Day {
   date: string;
   closed: boolean;
@@ -38,7 +38,7 @@ export function readMoneyPeriod({ from, to }: Fields): DateRange {
   return range;
 }
 
-/** The money of a range of business days, beside the totals of as many days before it. */
+/** The money of a range of business days, with the totals of the same number of days before it. */
 export function moneyPeriod(range: DateRange, asOf: string) {
   const { startDate: from, endDate: to } = range;
   const dayCount = periodDayCount(range);
@@ -148,7 +148,10 @@ function mergeCategories(days: Day[]): ExpenseCategoryTotal[] {
     .sort(byCentsThenName);
 }
 
-/** A day's categories, made to add up to its expenses: salary gives way to pay that was added after the close. */
+/**
+ * A day's categories, adjusted to add up to its expenses. When shift pay was added after the close, the salary category
+ * is reduced.
+ */
 function categoriesOf({ expense_categories, expenses_cents, expense_count }: DayProfit): ExpenseCategoryTotal[] {
   let rest = expenses_cents - sumOf(expense_categories ?? [], (line) => line.cents);
   const lines = (expense_categories ?? []).map((line) => {

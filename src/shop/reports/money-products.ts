@@ -44,7 +44,7 @@ function productLine(sums: ProductSums, factor: number) {
   };
 }
 
-/** By the revenue of the products that sold better, so the top seller is always a hit. */
+/** The class depends on the revenue of the products ranked above this one, so the top seller is always a hit. */
 function salesClass(rankedAbove: Minor, total: Minor): 'hit' | 'steady' | 'slow' {
   if (total <= 0 || rankedAbove * 100 < total * 80) return 'hit';
   return rankedAbove * 100 < total * 95 ? 'steady' : 'slow';

@@ -18,7 +18,7 @@ export const COST_SUMS = `TOTAL(quantity) AS total_quantity, TOTAL(revenue) AS e
   TOTAL(quantity * cost_known) AS known_cost_quantity, TOTAL(quantity * (1 - cost_known)) AS unknown_cost_quantity,
   TOTAL(revenue * cost_known) AS known_cost_revenue, TOTAL(cost) AS known_ingredient_cost`;
 
-/** Profit is told only of the sales whose cost is known, so that an unknown cost never passes for a margin. */
+/** Profit is reported only for sales whose cost is known, so that an unknown cost never looks like profit. */
 export interface ProfitabilityMetrics {
   net_revenue: Major;
   known_cost_revenue: Major;

@@ -17,7 +17,7 @@ import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { businessDayWindow } from '../drawer/business-days.ts';
 
-/** Ends a window that has no end. */
+/** The upper bound of an open-ended window. */
 export const END_OF_TIME = '9999-12-31 23:59:59';
 
 /** Business dates, both included. */
@@ -37,7 +37,7 @@ export function reportDate(value: unknown, fallback: string): string {
   return isValidBusinessDate(value) ? value : fallback;
 }
 
-/** Strict: a value that is there, even an empty one, must be a date. `names` opens the refusal's words. */
+/** Strict: any value that is sent, even an empty one, must be a date. The error message starts with `names`. */
 export function strictDate(value: unknown, names: string): string | undefined {
   if (value === undefined || isValidBusinessDate(value)) return value;
   throw new DateRangeRefusal('invalid_format', `${names} must use YYYY-MM-DD format`);
@@ -64,7 +64,7 @@ export function lenientRange({ start_date, end_date }: Fields): DateRange {
   return orderedRange(reportDate(start_date, today), reportDate(end_date, today));
 }
 
-/** A lone date stands for that one day. Null without any date. */
+/** A single date means that one day. Null without any date. */
 export function strictRange(query: Fields): DateRange | null {
   const [start, end] = strictRangeDates(query);
   const either = start ?? end;
@@ -114,12 +114,12 @@ export function businessDateReader(): (stored: string) => string {
   };
 }
 
-/** As it stands in the name of an export's file. */
+/** The range as it is written in an export's file name. */
 export function periodSlug({ startDate, endDate }: DateRange): string {
   return startDate === endDate ? startDate : `${startDate}_to_${endDate}`;
 }
 
-/** A stored timestamp as the store's clock read, in the same form. Empty when it cannot be read. */
+/** A stored timestamp converted to the store's local time, in the same format. Empty when it cannot be read. */
 export function storeLocalTimestamp(stored: string, timezone: string): string {
   const time = parseDbTimestamp(stored).getTime();
   return Number.isNaN(time) ? '' : sqlTimestamp(wallTimeAt(time, timezone));

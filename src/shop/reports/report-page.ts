@@ -12,8 +12,8 @@ import { type Presentation, storePresentation } from './presentation.ts';
 export const NO_VALUE = '—';
 
 /**
- * Logical sides only, so that a page mirrors in a right-to-left language. Figures still read from the left, which keeps
- * a minus in front of its number. Typed text may break anywhere, so that it cannot push a table off the sheet.
+ * Uses logical CSS properties only, so that a page mirrors in a right-to-left language. Figures stay left-to-right,
+ * which keeps a minus before its number. Typed text may wrap anywhere, so it cannot push a table off the sheet.
  */
 const COMMON_STYLE = new Html(`
 body { margin: 0; color: #111; font: 11px/1.45 system-ui, "Segoe UI", Roboto, "Noto Sans", Arial, sans-serif; }

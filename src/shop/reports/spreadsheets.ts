@@ -11,7 +11,10 @@ import { resolveReportLanguage } from '../settings/report-language.ts';
 /** In a workbook null is a cell of empty text, and undefined no cell at all. */
 export type Cell = string | number | boolean | null | undefined;
 
-/** The library never waits for its compressor, which takes 64 KB a turn of the event loop. More would pile up in memory. */
+/**
+ * ExcelJS does not wait for its compressor, which handles 64 KB per turn of the event loop. Writing more rows per turn
+ * would fill the memory.
+ */
 const ROWS_PER_TURN = 50;
 
 export const NUMBER_FORMATS = { count: '#,##0', percent: '0.00', rate: '0.##', quantity: '#,##0.###', text: '@' };
@@ -20,7 +23,7 @@ export function moneyNumFmt(fractionDigits: number): string {
   return fractionDigits > 0 ? `#,##0.${'0'.repeat(fractionDigits)}` : '#,##0';
 }
 
-/** The key is also the header. The width is in characters. A format other than that of text is given to numbers only. */
+/** The key is also the header. The width is in characters. All formats except the text format apply to numbers only. */
 export type Column<Key extends string, Row> = readonly [
   key: Key,
   width: number,
@@ -106,7 +109,7 @@ export async function writeWorkbook(
   return bytes;
 }
 
-/** The library drops the control characters that XML forbids, but would write these two and so spoil the whole file. */
+/** ExcelJS drops the control characters that XML forbids, but not these two, which would corrupt the whole file. */
 function cellValue(value: Cell): Cell {
   if (value === null) return '';
   return typeof value === 'string' ? value.replace(/[\uFFFE\uFFFF]/g, '\uFFFD') : value;
@@ -120,7 +123,7 @@ function writeHeader(target: Worksheet, { columns, autoFilter }: Sheet, heading:
 
 const styles = new Map<string | undefined, Partial<Style>>();
 
-/** The library works out each style object anew, so cells of one format share theirs. */
+/** ExcelJS processes each new style object separately, so cells with the same format share one. */
 function styleOf(numFmt: string | undefined): Partial<Style> {
   const style = styles.get(numFmt) ?? (numFmt ? { numFmt } : {});
   styles.set(numFmt, style);

@@ -1,4 +1,4 @@
-/** What an order has collected and still lacks, judged warily: where a bill's columns disagree, money is presumed. */
+/** What an order has collected and what is still due. Where a bill's columns disagree, the larger amount counts. */
 import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { sql } from '../../db/sql.ts';

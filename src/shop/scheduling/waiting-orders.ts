@@ -12,7 +12,7 @@ import { requireOrder } from '../orders/records.ts';
 import { releaseScheduledOrder } from './release.ts';
 import { isKitchenTimeGiven, readKitchenTime, requireScheduledOrder, ScheduledOrderError } from './schedule.ts';
 
-/** A blocked order takes the new time but stays blocked: the sweep would only meet the same hold again. */
+/** A blocked order takes the new time but stays blocked: the sweep would block it again for the same reason. */
 export function rescheduleOrder(orderId: string, scheduledFor: unknown, actorUserId: string): HydratedOrder {
   if (!isKitchenTimeGiven(scheduledFor)) {
     throw new ScheduledOrderError(

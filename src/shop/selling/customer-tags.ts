@@ -4,7 +4,7 @@ import { now } from '../../db/timestamps.ts';
 import { fieldsOf, isList, parseJson, toNumber } from '../../rules/fields.ts';
 import type { PricedLine } from '../orders/line-pricing.ts';
 
-/** Adds what was ordered to the customer's count for each product tag, from which the till tells their tastes. */
+/** Adds what was ordered to the customer's count for each product tag. The till uses these to show their favourites. */
 export function syncCustomerTagCounts(customerId: string, lines: readonly PricedLine[]): void {
   const stored = sqlValue<string | null>('SELECT tag_counts FROM customers WHERE id = ?').get(customerId);
   if (stored === undefined) return;

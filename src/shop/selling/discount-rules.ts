@@ -34,13 +34,13 @@ import { isBelowCollected, isSplitCheck, type Requester, readPinOffer } from './
 
 export interface DiscountApproval {
   approver?: VerifiedApprover;
-  /** The same PIN also lifts the kitchen-delivery gate, should the discount settle the bill. */
+  /** The same PIN also overrides the kitchen-delivery gate if the discount settles the bill. */
   kitchenOverride: KitchenOverride;
 }
 
 interface BillSync {
   actorUserId: string;
-  /** The line whose change this is, if it is a line's. */
+  /** The changed line, for a line discount. */
   orderItemId?: number;
   kitchenOverride?: KitchenOverride;
   changes?: Partial<BillRow>;
@@ -68,8 +68,8 @@ export function readDiscountType(type: unknown): Discount['type'] {
 }
 
 /**
- * Everything that comes before the transaction. `entered` is the discount if somebody typed it in; a removal and a
- * customer's personal discount need no approval and know no limit. An approval lifts no limit.
+ * The checks that run before the transaction. `entered` is the discount if somebody typed it in. A removal and a
+ * customer's personal discount need no approval and have no limit. The limits apply even with an approval.
  */
 export async function admitDiscount(
   order: OrderRow,
@@ -98,7 +98,10 @@ export function confirmDiscountApproval({ approver }: DiscountApproval): void {
   }
 }
 
-/** Takes the re-priced order. A part payment that now covers the bill exactly settles it, if the kitchen lets it. */
+/**
+ * Takes the re-priced order. If earlier payments now cover the bill exactly, the bill is settled, unless the
+ * kitchen-delivery gate blocks it.
+ */
 export function syncDiscountedBill(
   order: OrderRow,
   { actorUserId, orderItemId, kitchenOverride, changes }: BillSync,

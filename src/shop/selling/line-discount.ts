@@ -71,7 +71,7 @@ export function giveStampGift(path: LinePath, actorUserId: string) {
     const { order, line } = requireDiscountableLine(path);
     const { customerId, stampsPerReward, unitValue } = assertStampRewardRedeemable(order.id, line);
     const amount = discountAmount({ type: 'amount', value: unitValue }, lineBase(line), getTenantFractionDigits());
-    // Ahead of the bill: should the gift settle the order, the free unit must earn no stamp.
+    // Recorded before the bill is updated: if the gift settles the order, the free unit must not earn a stamp.
     recordStampRedemption({
       customerId,
       orderId: order.id,
@@ -129,7 +129,7 @@ function requireDiscountableLine({ orderId, itemId }: LinePath): OrderAndLine {
   return { order, line };
 }
 
-/** The codes tell the till whether the stamps are back on the card anyway. */
+/** The error codes tell the till whether the stamps have already been returned to the card. */
 function requireGiftLine({ orderId, itemId }: LinePath): OrderAndLine {
   const order = findOrder(orderId);
   if (!order) throw new StampRewardError(404, 'Order not found', 'STAMPS_NO_GIFT');

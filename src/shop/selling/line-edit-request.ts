@@ -1,4 +1,4 @@
-/** What a till sends to edit a line, and the form of it by which a repeat is recognised. */
+/** The request that a till sends to edit a line, and the hash by which a retry is recognised. */
 import { type Fields, isList, isRecord, isSafeInteger, toNumber, toText, trimmedText } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { requestHash } from '../orders/idempotency.ts';

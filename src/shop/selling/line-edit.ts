@@ -98,6 +98,6 @@ function applyEdit(target: OrderAndLine, edit: LineEdit, actorUserId: string): {
   if (edit.kind === 'quantity') return { newItemId: continueLine(target, edit.quantity, actorUserId) };
 
   const request = readCartLine(edit.replacement, { deferStockDeduction: isUnreleasedOrderRow(order) });
-  // A price changes through its own route only, whoever asks.
+  // An edit never overrides a price, whatever the user's permissions. That has its own route.
   return { newItemId: one(insertOrderItems(order, [request], { actorUserId, canOverridePrice: false })[0]) };
 }

@@ -81,7 +81,7 @@ export function continueLine({ order, line }: OrderAndLine, total: number, actor
   const extraLineOnly = line.status !== 'pending';
   const quantity = extraLineOnly ? roundedQuantity(total - line.quantity) : total;
   validateItemNotes(line.special_instructions);
-  // Fewer of what was validly sold stays valid, whatever the catalog says now. More must still be on offer.
+  // A lower quantity is always valid, whatever the catalog says now. A higher one needs the item to be still on sale.
   const ratio = total < line.quantity ? total / line.quantity : undefined;
   const addons = ratio ? keptAddons(line, ratio) : reorderedAddons({ order, line }, quantity);
   const discount = resolveEditedItemDiscountAmount(line, baseFor(line, addons, quantity), quantity, extraLineOnly);
@@ -122,7 +122,7 @@ function keptAddons(line: OrderItemRow, ratio: number): ResolvedAddon[] {
   }));
 }
 
-/** Checked and drawn by today's catalog, but at the prices they were sold for. */
+/** Today's catalog validates the add-ons and decides their stock, but they keep the prices they were sold for. */
 function reorderedAddons({ order, line }: OrderAndLine, quantity: number): ResolvedAddon[] {
   const sold = keptAddons(line, 1);
   const stock = { deferStockDeduction: isUnreleasedOrderRow(order) };
@@ -148,7 +148,7 @@ function scaledCosts({ recipe_snapshot, ingredient_cost, ingredient_cost_known }
   return { recipe, cost: orderItemCost(isKnown ? roundToPlaces(ingredient_cost * ratio, decimals) : null) };
 }
 
-/** A percentage is worked out again. A fixed amount, which a gift is too, stays as it is and is never given twice. */
+/** A percentage is recalculated. A fixed amount, including a gift, stays the same and is never given twice. */
 function resolveEditedItemDiscountAmount(
   line: OrderItemRow,
   base: Major,
@@ -166,7 +166,7 @@ function resolveEditedItemDiscountAmount(
   return Math.min(base, roundToPlaces(applied?.discount_value ?? scaled, decimals));
 }
 
-/** The line holds only the amount of its discount; how it was meant is in the audit log. */
+/** The line stores only the amount of its discount. The type and the entered value are in the audit log. */
 function getAppliedItemDiscountDetails(itemId: number): AppliedDiscount | null {
   const newest = sqlValue<string | null>(
     `SELECT details_json FROM order_audit_log WHERE order_item_id = ? AND +action = 'item_discount_applied'

@@ -66,7 +66,10 @@ function takeStock(order: OrderRow, line: OrderItemRow, actorUserId: string): vo
   else moveRecordedStock(line, { direction: 'deplete', reason: 'Cancelled item restored', actorUserId });
 }
 
-/** A release skips cancelled lines, so such a line has no draws on record. Audit ids decide, as timestamps can tie. */
+/**
+ * Whether the line was cancelled before the order's release, and so has no stock deduction on record. Audit ids are
+ * compared, because timestamps can be equal.
+ */
 function missedTheRelease({ id, order_id }: OrderItemRow): boolean {
   const missed = sqlValue<0 | 1 | null>(
     `SELECT MAX(id) FILTER (WHERE action = 'item_cancelled' AND order_item_id = @id)

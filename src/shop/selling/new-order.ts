@@ -44,7 +44,7 @@ export interface SaleTerms {
   sellerUserId: string;
   /** Dates the lines and their stock movements. */
   at: string;
-  /** The price that the till has already charged for a line, where that is to stand. */
+  /** The price that the till has already charged for a line, when that price must be kept. */
   tillPrice?: (line: CartLine, menuUnitPrice: Major, decimals: number) => PriceOverride | null;
 }
 
@@ -119,7 +119,7 @@ function recordGift(gift: StampGift, value: Major, orderId: number, orderItemId:
   recordOrderAudit({ orderId, orderItemId, actorUserId, action: 'item_discount_applied', details });
 }
 
-/** The order's money columns. This first total is rounded as the double it is; later ones are worked out in decimals. */
+/** The order's money columns. This first total is rounded in floating point; later ones use decimal arithmetic. */
 function totalCart(request: OrderRequest, lines: NewLine[], customer_id: string | null, tenant: TenantTaxContext) {
   const { currency } = tenant;
   const subtotal = sumOf(lines, (line) => line.subtotal);

@@ -8,7 +8,7 @@ export function findUnpaidBill(order: OrderRow): BillRow | undefined {
   return listOrderBills(order.id).find(({ payment_status }) => payment_status !== 'paid');
 }
 
-/** Gives an unsplit bill the figures of its re-priced order. Its delivery charge, payments and status stand. */
+/** Copies the figures of a re-priced order to its unsplit bill. Its delivery charge, payments and status are kept. */
 export function followOrderFigures(bill: BillRow, order: OrderRow): BillRow {
   const amounts = billedAmounts(order);
   return updateBill(bill, {

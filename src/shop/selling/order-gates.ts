@@ -1,4 +1,4 @@
-/** The tests that the commands on a placed order share. Each command has its own words for them, and its own order. */
+/** The checks shared by the commands on a placed order. Each command has its own messages and order of checks. */
 import type { BillRow } from '../../db/rows/billing.ts';
 import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import type { Fields } from '../../rules/fields.ts';
@@ -54,7 +54,7 @@ export function isBelowCollected(order: OrderRow, bills: readonly BillRow[]): bo
   return toMinor(billedAmounts(order).total, factor) < collected;
 }
 
-/** The approver is the first whom the fields name. */
+/** The approver is taken from the first of `approverFields` that has a value. */
 export function readPinOffer(
   body: Fields,
   { address }: Requester,
@@ -64,7 +64,7 @@ export function readPinOffer(
   return { pin: body.override_pin, address, approverId };
 }
 
-/** Only such a PIN is worth the slow comparison ahead of the transaction. */
+/** The slow PIN comparison before the transaction is done only for a PIN that is non-empty text. */
 export function offersTextPin({ pin }: PinOffer): boolean {
   return typeof pin === 'string' && pin !== '';
 }

@@ -21,7 +21,7 @@ const MAX_PLATFORM_TEXT_LENGTH = 100;
 type OrderForm = ReturnType<typeof readOrderForm>;
 export type OrderRequest = ReturnType<typeof checkAgainstStore>;
 
-/** The checks that need nothing but the request, and so hold for a repeat as they did for the first sending. */
+/** The checks that depend only on the request, so a retry gets the same result as the first request. */
 export function readOrderForm(body: Fields) {
   const items = readItemList(body.items);
   const { type } = body;

@@ -1,4 +1,4 @@
-/** A customer's own percentage. Claiming it for a guest named at checkout binds that guest to the order. */
+/** A customer's own discount percentage. Using it for a guest named at checkout attaches that guest to the order. */
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { fieldsOf, parseJson } from '../../rules/fields.ts';
@@ -17,14 +17,14 @@ export function personalDiscountHolder(orderId: number, discount: Discount, gues
   return personal && Math.abs(personal.percent - discount.value) < PERCENT_TOLERANCE ? personal.customerId : null;
 }
 
-/** The order's own customer goes before the guest. */
+/** The order's own customer takes priority over the guest. */
 function customerPersonalDiscount(orderId: number, guestId: string | null) {
   const customer = findOrderCustomer({ customer_id: resolveOrderCustomerId(orderId) ?? guestId });
   const percent = Number(customer?.personal_discount_percent);
   return customer?.is_active === 1 && percent > 0 ? { customerId: customer.id, percent } : null;
 }
 
-/** Whether the guest is on the order for the discount's sake alone, and may so leave with it. */
+/** Whether the guest was attached to the order only for the discount, and so may be removed together with it. */
 export function guestBoundByPersonalDiscount(order: OrderRow, customerId: string): boolean {
   if (order.customer_id !== customerId || getOrderStampRedemptionCustomer(order.id) === customerId) return false;
   if (listOrderBills(order.id).some((bill) => bill.customer_id || bill.paid_amount > 0)) return false;

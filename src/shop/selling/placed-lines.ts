@@ -20,7 +20,7 @@ export function lineBase({ id, unit_price, quantity }: OrderItemRow): Major {
   return lineGrossAmount(unit_price, quantity, listLineAddons(id).map(pricedAddon));
 }
 
-/** Under the rules that the line was sold with, and by today's catalog only where those cannot be had. */
+/** Uses the tax rules that the line was sold with. Today's catalog is used only when those are not available. */
 export function retaxedColumns(order: OrderRow, line: OrderItemRow, subtotal: Major): Partial<OrderItemRow> {
   const tenantInfo = getTenantTaxContext();
   const customer = findOrderCustomer(order);

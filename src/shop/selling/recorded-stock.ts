@@ -1,4 +1,4 @@
-/** Gives back what a line drew, or takes it again. Both follow the line's own record and never today's catalog. */
+/** Returns the stock that a line used, or deducts it again. Both use the line's own record, never today's catalog. */
 import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
@@ -15,7 +15,7 @@ interface RecordedMove {
   actorUserId: string;
 }
 
-/** Takes the line as it was before its status changed: its stamp tells one cancel or restore of it from the next. */
+/** Pass the line as it was before its status changed: its `updated_at` identifies this cancel or restore. */
 export function moveRecordedStock(line: OrderItemRow, { direction, reason, actorUserId }: RecordedMove): void {
   const origin = { referenceId: `${line.id}:${line.updated_at}`, actorUserId };
   const drawn = line.inventory_deducted_quantity;
@@ -35,7 +35,7 @@ export function moveRecordedStock(line: OrderItemRow, { direction, reason, actor
   if (recipe) applyRecipeSnapshot(recipe, { ...origin, direction });
 }
 
-/** An order that is still held back from the kitchen has drawn nothing, and so returns nothing. */
+/** An order that has not been released to the kitchen has used no stock, so none is returned. */
 export function cancelOrderItemAndRestoreStock(
   order: OrderRow,
   line: OrderItemRow,

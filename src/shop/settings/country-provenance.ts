@@ -5,7 +5,7 @@ import { trimmedText } from '../../rules/fields.ts';
 const MAX_LOCALE_LENGTH = 35;
 const MAX_TIMEZONE_LENGTH = 100;
 
-/** What outside reports may say of the store's place. A country that is only a default is withheld. */
+/** The store's location as it may be reported to outside services. An unconfirmed country is left out. */
 export function readCountryProvenance() {
   const confirmed = isCountryConfirmed();
   return {

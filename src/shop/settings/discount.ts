@@ -8,7 +8,7 @@ const DISCOUNT_MODES = ['percentage', 'flat', 'both', 'none'];
 const MAX_DISCOUNT_QUICK_PERCENTAGES = 6;
 const LIMIT_RANGES = { discount_max_percentage: [1, 100], discount_max_amount: [0, 999_999] } as const;
 
-/** A stored limit that is not a number reads as NaN, which answers as null. */
+/** A stored limit that is not a number is read as NaN, which is null in the JSON answer. */
 export interface DiscountSettings {
   discount_max_percentage: number;
   /** 0 means no limit. */

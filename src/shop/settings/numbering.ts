@@ -84,7 +84,7 @@ export function saveOrderNumbering(fields: Fields): OrderNumbering {
       order_number_reset_daily: boolFlag(fields.order_number_reset_daily),
       invoice_number_include_period: boolFlag(fields.invoice_number_include_period),
     });
-    // An "off" that the reset option overrides is not kept, or it would come back when that option changes.
+    // Store the flags that are in effect. An overridden "off" would otherwise return when the reset option changes.
     const numbering = getOrderNumbering();
     const { order_number_include_date, invoice_number_include_period } = numbering;
     upsertSettings({ order_number_include_date, invoice_number_include_period });

@@ -4,8 +4,8 @@ import { emit } from '../events.ts';
 import { saveSettings } from './values.ts';
 
 /**
- * Stores the switch, then has the outside links follow it, also when it already stood that way. The flag is stored
- * first so that a link which checks it while closing down does not start again.
+ * Stores the switch and tells the outside links, even when the value did not change. It is stored first, so that a link
+ * that checks it while closing does not start again.
  */
 export function switchOfflineMode(offline: unknown): void {
   if (typeof offline !== 'boolean') refuse(400, 'offline_mode must be a boolean');

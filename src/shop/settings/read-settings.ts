@@ -17,7 +17,7 @@ const MASK = '****';
 function maskSetting(key: string, value: string | null): string | null {
   if (!SENSITIVE_SETTING_KEYS.has(key)) return value;
   if (!value) return '';
-  // An error text may quote a request, and the end of a short code is most of it.
+  // No last characters for these two: an error text may quote a request, and they would reveal most of a short code.
   if (key === 'cloud_last_error') return 'Cloud service request failed';
   return key === 'mobile_pairing_code' ? MASK : MASK + unsealSecret(value).slice(-4);
 }
@@ -27,7 +27,7 @@ export function isMaskedSecret(value: unknown): boolean {
   return typeof value === 'string' && value.startsWith(MASK);
 }
 
-/** Every stored setting that a screen may see, with the secrets masked. It brings the logo with it. */
+/** Every stored setting that a screen may see, including the logo, with the secrets masked. */
 export function listPublicSettings(): Record<string, string | null> {
   return Object.fromEntries(
     listStoredSettings()

@@ -11,7 +11,7 @@ import {
   resolveTenantCurrency,
 } from '../../rules/regional/regional-snapshot.ts';
 
-/** The store's snapshot as the settings stand now. Refuses with 409 until setup has stored a country. */
+/** The store's regional snapshot from the current settings. Refuses with 409 until setup has stored a country. */
 export function getRegionalSnapshot(): RegionalSnapshot {
   return resolveRegionalSnapshot({
     country: getSettingValue('country') ?? undefined,
@@ -46,7 +46,7 @@ export function deriveCurrencySymbol(currency: string, country: string): string 
   return getCurrencySymbol(currency, localeOfCountry(country));
 }
 
-/** Stamps the country as the owner's own choice when they say so, or when they change it. */
+/** Marks the country as confirmed when the owner confirms it explicitly or changes it. */
 export function countryConfirmationPatch(
   submitted: unknown,
   stored: unknown,

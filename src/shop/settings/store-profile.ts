@@ -31,7 +31,7 @@ import {
 } from './regional.ts';
 import { asSent, boolFlag, saveSettings } from './values.ts';
 
-/** What the profile needs of the tax area, which lies above this one. */
+/** What the profile needs from the tax area, which is in a higher layer. */
 export interface TaxIdRules {
   resolveTaxIdFormat(country: string): TaxIdFormat | null;
   validateTaxRegistrationNumber(country: string, value: string): { valid: boolean; format: TaxIdFormat | null };
@@ -99,7 +99,7 @@ export function getBusinessSettings(taxIds: TaxIdRules) {
   };
 }
 
-/** Checks the whole request, then saves the fields it holds along with what follows from them. */
+/** Checks the whole request, then saves its fields and the settings derived from them. */
 export function saveBusinessSettings(fields: Fields, taxIds: TaxIdRules) {
   checkLogos(fields);
   const { currency, country: sentCountry } = readLocation(fields);
@@ -153,7 +153,7 @@ export function readBusinessPhone(value: unknown, country: string): string {
   return phone.valid ? (phone.e164 ?? '') : refuse(400, phone.error);
 }
 
-/** Exactly a code of the country table: with any other the store could take no order. */
+/** The code must match the country table exactly. With any other code the store could not take orders. */
 function isSupportedCountryCode(value: unknown): value is string {
   return typeof value === 'string' && getCountryByCode(value)?.code === value;
 }
@@ -203,7 +203,7 @@ function storedPreference(key: LocalePreferenceKey, country: string): string {
   return resolveStoredLocalePreference(key, getSettingValue(key), country);
 }
 
-/** All three are written at every save, so that one the country does not offer goes back to neutral. */
+/** All three preferences are written at every save, so that one that the country does not offer is reset. */
 function preferencesFor(country: string, fields: Fields): Fields {
   return Object.fromEntries(
     LOCALE_PREFERENCE_KEYS.map((key) => [

@@ -24,7 +24,7 @@ import { boolFlag } from './values.ts';
 
 interface WriteContext {
   role: Role;
-  /** The canonical text of a bill template that can be printed now, else null. Templates lie above this area. */
+  /** The canonical text of a bill template that can be printed now, else null. Templates are in a higher layer. */
   availableBillTemplate(value: unknown): string | null;
 }
 
@@ -125,7 +125,7 @@ function writeCompanions(key: string, value: string | null, sent: unknown): void
   }
 }
 
-/** Multi-counter checkout, its switch and its counters alike, is the owner's alone to configure. */
+/** Only the owner may configure multi-counter checkout: both its switch and its counters. */
 export function requireCounterOwner(role: string): void {
   if (role !== 'owner') refuse(403, 'Only the store owner can modify counter configuration');
 }

@@ -23,7 +23,7 @@ export type SetupProfile = (typeof VALID_SETUP_PROFILES)[number];
 export type ServiceModel = (typeof VALID_SERVICE_MODELS)[number];
 export type SetupRequest = ReturnType<typeof readSetupRequest>;
 
-/** The checked part of a first-run request. The order of these readers is the order in which faults are answered. */
+/** The checked part of a first-run request. The order of these readers decides which error is reported first. */
 export function readSetupRequest(body: Fields) {
   return { ...readRegion(body), owner: readOwner(body), ...readPins(body), ...readKindOfShop(body) };
 }

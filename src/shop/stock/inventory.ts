@@ -12,7 +12,7 @@ export type InventoryReferenceType =
   'order_item' | 'opening_balance' | 'manual_adjustment' | 'purchase_receipt' | 'stock_count' | 'consignment_return';
 
 export interface StockMove {
-  /** The product's own pool, or with `variantId` the variant's product. */
+  /** The product whose pool changes. With `variantId`, the product that the variant belongs to. */
   readonly productId?: string | null;
   readonly variantId?: string | null;
   readonly addonId?: string | null;
@@ -25,7 +25,7 @@ export interface StockMove {
   readonly reason?: unknown;
   readonly actorUserId: string;
   readonly createdAt?: string;
-  /** Lifts the floor of zero. */
+  /** Allows the quantity to go below zero. */
   readonly allowNegative?: boolean;
 }
 

@@ -1,10 +1,10 @@
 /**
- * An import writes each movement anew, with the import's own reference, time and user, and keeps the original ones in
- * the `source_` columns. What tells the history of a pool reads the original ones.
+ * An import writes each movement again, with the import's own reference, time and user, and keeps the original values
+ * in the `source_` columns. Queries about a pool's history must read the original values.
  */
 
 /**
- * Stands in for `inventory_movements` in a query. The indexes serve only `written_at` and `written_as`, the stored time
+ * Replaces `inventory_movements` in a query. The indexes serve only `written_at` and `written_as`, the stored time
  * and reference type, so narrow the rows with one of the conditions below.
  */
 export const ORIGINAL_MOVEMENTS = `(

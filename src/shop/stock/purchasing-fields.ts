@@ -26,7 +26,7 @@ export const NO_PURCHASING_FIELDS: PurchasingFields = {
 
 const LEVEL_PLACES = 6;
 
-/** The next full set: an absent field keeps its value and null clears it. Writes nothing. */
+/** All the fields after the update: an absent field keeps its value and null clears it. Writes nothing. */
 export function resolvePurchasingFields(current: PurchasingFields, input: Fields): PurchasingFields {
   const next = <Column extends keyof PurchasingFields>(
     column: Column,

@@ -51,7 +51,7 @@ export function updateSupplier(id: string, input: Fields): SupplierRow {
   return getSupplier(id);
 }
 
-/** Items and receipts go on naming the supplier. */
+/** The row stays, because items and receipts still refer to it. */
 export function softDeleteSupplier(id: string): void {
   const timestamp = now();
   updateRow<SupplierRow>('suppliers', getSupplier(id).id, { deleted_at: timestamp, updated_at: timestamp });

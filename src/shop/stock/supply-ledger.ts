@@ -33,8 +33,8 @@ export function supplyNotFound(): SupplyServiceError {
 }
 
 /**
- * The only writer of a supply's quantity and of its ledger. Must run inside the caller's transaction. There is no
- * floor, and a deleted supply still takes back what an old sale drew from it.
+ * The only writer of a supply's quantity and of its ledger. Must run inside the caller's transaction. The quantity may
+ * go below zero, and stock from an old sale can be returned even to a deleted supply.
  */
 export function applySupplyStockChange(change: SupplyStockChange): StockChange & { movementId: number } {
   const supply = sql<Pick<SupplyRow, 'base_unit' | 'stock_quantity' | 'unit_cost'>>(

@@ -17,7 +17,7 @@ export interface ActivationOptions {
   acknowledgeCommunityDisclaimer?: boolean;
 }
 
-/** A community pack waits for the owner to acknowledge its disclaimer, once a pack. */
+/** The owner must acknowledge the disclaimer of a community pack, once for each pack. */
 export class DisclaimerRequiredError extends Refusal {
   override readonly name = 'DisclaimerRequiredError';
 
@@ -87,12 +87,12 @@ export function activateInstalledPack(
   });
 }
 
-/** Going back to another save of the store's manual pack moves the categories as saving that form again would. */
+/** Activating another version of the store's manual pack remaps the categories, as saving the form does. */
 function remapIfManual(version: CountryPackVersionRow, actorUserId: string | null): void {
   if (version.pack_id === manualPackId(getStoredCountry())) remapCategories(version, actorUserId);
 }
 
-/** Activates the version that the owner picked. A missing acknowledgement is a question back, not a failure. */
+/** Activates the version that the owner picked. If the disclaimer is not acknowledged, the result asks for that. */
 export function activatePackVersion(packId: string, versionId: string, options: ActivationOptions) {
   const pack = findPack(packId);
   const version = findVersion(packId, versionId);

@@ -29,7 +29,7 @@ export function readStoredPack(packJson: string | undefined): TaxPack | null {
   return pack;
 }
 
-/** For what needs the pack of a version and has no fallback. */
+/** For callers that need the pack of this version and have no fallback. */
 export function definitionOf(version: CountryPackVersionRow): TaxPack {
   const pack = readStoredPack(version.pack_json);
   if (!pack) throw new Error(`Tax pack ${version.id} is malformed`);

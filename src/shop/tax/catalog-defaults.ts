@@ -21,7 +21,7 @@ export function categoriseUncategorised(pack: TaxPack): void {
   assignDefaults(pack, UNCATEGORISED);
 }
 
-/** Moves what names a category that the pack lacks, and tells how many of each kind that was. */
+/** Gives the default category to products and add-ons whose category the pack lacks, and counts each kind. */
 export function replaceUnknownCategories(pack: TaxPack): { product: number; addon: number } {
   return assignDefaults(pack, UNKNOWN_TO_PACK, JSON.stringify(pack.categories.map(({ id }) => id)));
 }

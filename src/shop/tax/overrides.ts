@@ -24,7 +24,7 @@ function requireOverride(id: string): TaxOverrideRow {
   return sql<TaxOverrideRow>('SELECT * FROM tax_overrides WHERE id = ?').get(id) ?? refuse(404, 'Override not found');
 }
 
-/** The override's version, while that is the one its pack last made active. */
+/** The override's version, if it is still the one that was last activated for its pack. */
 function currentVersionOf(override: TaxOverrideRow): CountryPackVersionRow | undefined {
   return sql<CountryPackVersionRow>(
     'SELECT v.* FROM country_pack_versions v JOIN country_packs p ON p.active_version_id = v.id WHERE v.id = ?',

@@ -71,7 +71,7 @@ export function persistPackArtifacts(
   return one(row);
 }
 
-/** Derives a stored version's categories, rules and templates anew. Runs in the caller's transaction. */
+/** Rebuilds a stored version's categories, rules and templates. Runs in the caller's transaction. */
 export function replacePackContent(
   version: CountryPackVersionRow,
   pack: TaxPack,

@@ -51,7 +51,7 @@ function creationRefusalPoint(refusal: Refusal): CapturePoint | undefined {
   return 'hb.backend.order.create.other_validation';
 }
 
-/** The records of these routes take no details, so what a payment or a supply has to say goes into `code` instead. */
+/** The diagnostic records of these routes take no details, so a payment's or a supply's error goes into `code`. */
 function withCodeOnly(error: unknown): Refusal | undefined {
   if (!(error instanceof Refusal)) return undefined;
   const { displayCode, facts } = error.diagnosis;

@@ -8,7 +8,7 @@ import { type ApiRequest, bodyOf } from '../../http/request.ts';
 import { router } from '../../http/router.ts';
 import { DRIVE_FAILURES, queued } from './google-drive.ts';
 
-/** Whoever keeps the menu may publish it, without any say over the backups. */
+/** Whoever manages the menu may publish it, without needing the permission for backups. */
 const requireQrMenuPermission = requireAnyPermission('catalog.manage', 'google-drive.manage');
 
 export const googleDriveMenuRoutes = router(

@@ -25,7 +25,7 @@ import { router } from '../../http/router.ts';
 
 const manage = requirePermission('google-drive.manage');
 
-/** No word of Google's, no path and no token reaches the screens: only a code. */
+/** The screens get only a code: never Google's message, a path or a token. */
 export const DRIVE_FAILURES: FailurePolicy = {
   translate(error) {
     if (error instanceof Refusal) return undefined;
@@ -35,8 +35,9 @@ export const DRIVE_FAILURES: FailurePolicy = {
 };
 
 /**
- * For a handler that waits in Drive's queue, perhaps behind an upload or a sign-in. Counted as using the database, it
- * would hold up a backup or restore for that long, and every till with it. The replacement boundary guards it instead.
+ * For a handler that waits in Drive's queue, perhaps behind an upload or a sign-in. If it counted as using the
+ * database, a backup or restore would wait for it, and so would every till. The replacement boundary protects it
+ * instead.
  */
 export function queued<T>(handler: (req: ApiRequest) => T) {
   return (req: ApiRequest) => {
@@ -62,7 +63,7 @@ export const googleDriveRoutes = router(
   { failures: DRIVE_FAILURES },
 );
 
-/** Each step's write stands even when a later step fails. */
+/** What one step has saved is kept even when a later step fails. */
 async function putPreferences(req: ApiRequest) {
   const body = bodyOf(req);
   if (body.warning_acknowledged === true) acknowledgeWarning();

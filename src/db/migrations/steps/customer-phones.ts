@@ -51,7 +51,7 @@ export function normalizePhonesAndMergeCustomers(db: Database): void {
   reportRawPhones(db);
 }
 
-/** Nobody is merged here: a number that would become another customer's stays raw. */
+/** No customers are merged here: a number that would become the same as another customer's is left unchanged. */
 export function normalizeRemainingPhones(db: Database): void {
   const otherHolder = db.prepare(
     "SELECT 1 FROM customers WHERE phone_digits = ? AND phone_digits != '' AND rowid != ?",

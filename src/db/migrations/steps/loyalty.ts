@@ -77,7 +77,7 @@ const CUSTOMER_AUDIT_LOG = `
 export function addLoyaltySafeguards(db: Database): void {
   if (!hasColumn(db, 'customers', 'birthday_set_at')) {
     addColumns(db, 'customers', { birthday_set_at: 'TEXT DEFAULT NULL' });
-    // The birthday may have been edited at any time; the profile's last edit is the safe bound.
+    // When the birthday was set is unknown, so use the latest possible time: the profile's last edit.
     db.exec('UPDATE customers SET birthday_set_at = updated_at WHERE birthday IS NOT NULL');
   }
   addColumns(db, 'loyalty_stamp_events', { actor_user_id: 'TEXT DEFAULT NULL' });

@@ -80,7 +80,7 @@ export function keyReferencesByTransaction(db: Database): void {
   db.exec(REFS_INDEX);
 }
 
-/** The bills are read again, to win back the references that the key on the transaction id alone had dropped. */
+/** Reads the bills again, to recover the references that were dropped while the key was the transaction id alone. */
 export function keyReferencesByMethod(db: Database): void {
   const detected_at = now();
   const stored = db.prepare<[], Reference>('SELECT * FROM payment_transaction_refs').all();

@@ -59,7 +59,7 @@ export function canonicalizeMerchantTemplates(db: Database): void {
   );
   let written = 0;
   for (const { id, payload_json, previous_payload_json, checksum } of templates) {
-    // A new checksum must never vouch for a payload that failed its old one.
+    // A payload that fails its old checksum must never get a new, valid one.
     const payload = sha256Hex(payload_json) === checksum ? canonicalText(payload_json) : undefined;
     if (payload === undefined) continue;
     const previous = previous_payload_json && (canonicalText(previous_payload_json) ?? previous_payload_json);

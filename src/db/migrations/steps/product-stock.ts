@@ -55,7 +55,7 @@ export function recordLineStockDeductions(db: Database): void {
     WHERE inventory_deducted_quantity = 0 AND product_id IN (SELECT id FROM products WHERE track_inventory = 1)`);
 }
 
-/** Every stocked product's chain starts with an opening balance. */
+/** Starts the ledger of every product that has stock with an opening balance. */
 export function openStockLedger(db: Database): void {
   refuseNegativeStock(db);
   db.exec(LEDGER + LEDGER_INDEXES);

@@ -29,7 +29,7 @@ const SEQUENCES_BY_NAME_AND_DATE = `
   );
 `;
 
-/** The counters are lost with the old table; the flag has the next open rebuild them from the numbers issued. */
+/** The counters are lost with the old table. The flag makes the next open rebuild them from the numbers issued. */
 export function rekeySequences(db: Database): void {
   db.exec(SEQUENCES_BY_NAME_AND_DATE);
   overwriteSetting(db, 'sequence_repair_pending', '1');

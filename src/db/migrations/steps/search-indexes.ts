@@ -1,4 +1,4 @@
-/** Trigram indexes that store no text of their own. 'rebuild' fills them without doubling what they may hold. */
+/** Trigram indexes that store no text of their own. 'rebuild' fills them without duplicating existing entries. */
 export const SEARCH_INDEXES = `
   CREATE VIRTUAL TABLE IF NOT EXISTS orders_search_fts USING fts5(
     order_number, content='orders', content_rowid='id', tokenize='trigram'

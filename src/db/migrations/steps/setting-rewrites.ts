@@ -5,7 +5,7 @@ import { hasColumn } from '../schema-edits.ts';
 import { deleteSettings, ensureSetting, overwriteSetting, readSetting, seedSettings } from '../setting-edits.ts';
 
 export function turnOnSeededCloudSync(db: Database): void {
-  // A seed wrote SQLite's time form and the merchant's own change an ISO time, so a "T" marks a choice to keep.
+  // A seeded value has SQLite's time format. One that the merchant chose has an ISO time, with a "T", and is kept.
   db.prepare(
     `UPDATE settings SET value = '1', updated_at = ?
      WHERE key = 'cloud_sync_enabled' AND value = '0' AND COALESCE(updated_at, '') NOT LIKE '%T%'`,
@@ -47,7 +47,10 @@ export function carryOverDrawerPulse(db: Database): void {
   if (receiptPrinterPulses === 1) seedSettings(db, { cash_drawer_pulse_enabled: 'true' });
 }
 
-/** Keeps a refusal, and opts in once a running store that never chose: its stored "false" was only a default. */
+/**
+ * Keeps a refusal of consent. Switches transmission on for a store that is in use and never made a choice, because its
+ * stored "false" was only a default.
+ */
 export function settleDiagnosticsSwitches(db: Database): void {
   const refused = readSetting(db, 'diagnostics_consent') === 'false';
   const explicit = readSetting(db, 'diagnostics_settings_explicit') === 'true';

@@ -136,7 +136,7 @@ const USERS_AT_70 = `
     updated_at TEXT DEFAULT CURRENT_TIMESTAMP`;
 
 export function renameWaiterToServer(db: Database): void {
-  // A table with the login PIN is already past this form, and the rebuild would cost it that column.
+  // A table that has the login PIN is newer than this step, and the rebuild would drop that column.
   if (hasColumn(db, 'users', 'login_pin_hash')) return;
   rebuildTable(db, 'users', USERS_AT_70, (rebuilt) => {
     const columns = allColumns(db, rebuilt)

@@ -132,13 +132,13 @@ export function addWhatsappMessaging(db: Database): void {
 }
 
 export function admitZReportMessages(db: Database): void {
-  // A table with the day-close link is already past this form, and the rebuild would cost it that column.
+  // A table that has the day-close link is newer than this step, and the rebuild would drop that column.
   if (hasColumn(db, 'whatsapp_messages', 'cash_closure_id')) return;
   rebuildTable(db, 'whatsapp_messages', MESSAGES_AT_96, (rebuilt) => copyRows(db, 'whatsapp_messages', rebuilt));
   db.exec(MESSAGE_INDEXES);
 }
 
-/** Only a database from the other edition has the table of attempts; it is carried across, never created. */
+/** Only a database from the other edition has the table of attempts. It is kept if it exists, and never created. */
 export function linkMessagesToDayCloses(db: Database): void {
   const hasAttempts = tableSql(db, 'whatsapp_message_attempts') !== undefined;
   if (hasAttempts) db.exec(SET_ATTEMPTS_ASIDE);

@@ -24,7 +24,7 @@ export function salesReport(payload: Fields) {
 export function dashboardReport(payload: Fields) {
   const range = dayOf(payload);
   const { bill_count, paid_amount, tax_amount, discount_amount } = billTotals(range);
-  // Two methods may differ in letter case alone, and then share one member.
+  // Two methods whose names differ only in letter case share one entry.
   const byMethod = groupBy(paymentBreakdown(range), ({ method }) => method?.toLowerCase() ?? 'other');
   return {
     bill_count,

@@ -12,7 +12,7 @@ import { dashboardReport, hourlyReport, itemsReport, paymentsReport, salesReport
 
 const MAX_LIVE_ORDERS = 200;
 
-/** All that the admin service can ask of a till. Each only reads, in one turn, and so sees one state of the shop. */
+/** All commands of the admin service. Each only reads, synchronously, and so sees a consistent state of the shop. */
 const COMMANDS: Readonly<Record<string, (payload: Fields) => unknown>> = {
   'health.get': healthPayload,
   'orders.live': liveOrders,

@@ -18,7 +18,7 @@ export function withAuthorizedClient<T>(operation: (drive: DriveClient) => Promi
   return driveQueue.queueOperation(async (signal) => operation(await getAuthorizedClient(signal)));
 }
 
-/** The gate of every Drive operation: it refuses unless every binding of the stored tokens still holds. */
+/** Every Drive operation starts here. Fails unless the tokens match this installation, account and OAuth client. */
 export async function getAuthorizedClient(signal: AbortSignal): Promise<DriveClient> {
   if (signal.aborted) throw createDriveShutdownError('Google Drive operation');
   if (isOfflineMode()) fail('offline');

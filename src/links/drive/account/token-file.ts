@@ -6,8 +6,9 @@ import { listNewestFirst, requireFolderSynced } from '../../../db/replacement/fi
 import { host } from '../../../platform/host.ts';
 
 /**
- * The encrypted token file, as bytes. While it is being replaced, an evidence file beside it holds the previous bytes,
- * or none when there was no file. Evidence that is found later is a replacement that did not finish, and is undone.
+ * The encrypted token file, as bytes. While it is being replaced, a rollback file (the "evidence") beside it holds the
+ * previous bytes, and is empty when there was no file. If one is found later, the replacement did not finish and is
+ * undone.
  */
 
 const TOKEN_FILE = 'google-drive-token.enc';
@@ -65,7 +66,7 @@ export function deleteTokenFile(): void {
   flushFolder('Could not durably delete stored Google Drive tokens');
 }
 
-/** The evidence stays either way, for the next read to replay. */
+/** The evidence file is kept in every case, and the next read restores from it. */
 function rollBack(previous: Buffer, evidence: string, cause: unknown): void {
   try {
     if (!isPresent(evidence)) writeWhole(evidence, previous);
@@ -82,7 +83,7 @@ function putBack(previous: Buffer, notDurable: string): void {
   flushFolder(notDurable);
 }
 
-/** Evidence, too, takes its name only when complete: cut off while empty, it would say that there had been no token. */
+/** Writes atomically. Evidence needs this too: a file left empty by a crash would mean that there was no token. */
 function writeWhole(path: string, content: Buffer): void {
   const temporary = siblingPath(`${TOKEN_FILE}.tmp-`);
   try {

@@ -15,14 +15,14 @@ import {
 
 const TOKEN_ENVELOPE_VERSION = 2;
 
-/** Google's token set, with what it is bound to. One from before the binding lacks those fields and never passes it. */
+/** Google's tokens, with what they are bound to. Older tokens lack these fields and always fail the binding check. */
 export type TokenEnvelope = OAuthClient['credentials'] & {
   installation_id?: string;
   account_subject?: string;
   client_id_fingerprint?: string;
 };
 
-/** An ambiguity outlasts every read; only a completed write or recovery ends it. */
+/** A read does not clear "persistence_ambiguous"; only a completed write or recovery does. */
 let issue: 'corrupt' | 'persistence_ambiguous' | undefined;
 
 /** As of the last read or write. */

@@ -41,7 +41,7 @@ export async function runBackup(signal: AbortSignal, requested: BackupKind, jobI
     const snapshot = earlier ? await snapshotFromPending(earlier, signal) : await takeSnapshot(kind, signal);
     const total_bytes = snapshot.byte_count;
     const onProgress = (bytes_sent: number) => {
-      // A job that was cancelled meanwhile must not come back to life.
+      // A job that was cancelled meanwhile must not be marked as running again.
       driveQueue.throwIfStopping(signal);
       reportProgress({ state: 'uploading', bytes_sent, total_bytes });
     };
@@ -65,7 +65,7 @@ export async function runBackup(signal: AbortSignal, requested: BackupKind, jobI
       ? new DriveError('destination_required', false, error)
       : classifyDriveError(error);
     logDriveFailure('Backup', failure);
-    // The next start finds the job as it stands, and takes it up.
+    // The job's record is left unchanged, so that the next start resumes it.
     if (failure.code === 'cancelled' && driveQueue.stopping) throw createDriveShutdownError('Google Drive backup');
     reportOutcome({ state: recordBackupFailure(failure), error_code: failure.code });
     if (failure.code === 'cancelled' || failure.code === 'conflict') throw failure;

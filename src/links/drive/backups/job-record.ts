@@ -46,7 +46,7 @@ export function getJob(id: string): DriveJob | undefined {
   return [readJob(), readRestoreOutcome()].find((job) => job?.id === id);
 }
 
-/** A restore takes its own record away with the database. Until the new one holds it, the disk tells how it went. */
+/** A restore replaces the database that holds its job record, so its outcome is read from files on disk. */
 export function readRestoreOutcome(): DriveJob | undefined {
   return readRestoreJobResult() ?? readCommittedRestoreJobResult();
 }

@@ -86,7 +86,7 @@ function startJob(
     .catch((error) => ignoringFailure(() => finalizeQueuedJob(jobId, error)));
 }
 
-/** A job that ran has recorded its own end. This is for one that was refused its turn. */
+/** For a job that the queue refused to run. A job that ran has recorded its own outcome. */
 function finalizeQueuedJob(jobId: string, error: unknown): void {
   const job = readJob();
   if (job?.id !== jobId || job.state !== 'queued') return;

@@ -7,7 +7,7 @@ import { BACKUP_KINDS, type BackupKind } from './job-record.ts';
 const BACKUP_RETRY_BASE_MS = 5 * MINUTE_MS;
 const BACKUP_RETRY_MAX_MS = HOUR_MS;
 
-/** Trying again cannot cure these: the upload waits for the owner. */
+/** A retry cannot fix these errors, so the upload waits for the owner. */
 export const PAUSING_CODES = [
   'destination_required',
   'destination_invalid',

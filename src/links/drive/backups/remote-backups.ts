@@ -48,7 +48,7 @@ export async function listRemoteBackupsPage({ limit, cursor }: BackupPageOptions
   return { backups, nextCursor: last ? encodeBackupCursor(last.created_at, last.id) : null, hasMore: Boolean(last) };
 }
 
-/** What a file says of itself, if that makes it a backup. */
+/** Reads a backup's details from a Drive file's properties. Undefined when they do not describe a valid backup. */
 export function toRemoteBackup(file: DriveItem): RemoteBackup | undefined {
   const properties = appProperties(file);
   const { mirel_backup_kind: kind, mirel_sha256: sha256, mirel_app_version: app_version } = properties;

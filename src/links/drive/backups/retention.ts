@@ -14,10 +14,10 @@ import { createdAtOf } from './remote-backups.ts';
 const RETENTION_RETRY_BASE_MS = 5 * MINUTE_MS;
 const RETENTION_RETRY_MAX_MS = HOUR_MS;
 
-/** These would meet every other file and folder too. */
+/** These errors would also happen for every other file and folder, so they end the run. */
 const ENDING_CODES = ['reauth_required', 'permission_denied', 'cancelled'];
 
-/** The settings of a retention that is owed and may run at once. */
+/** The settings that mark a retention run as pending and due now. */
 export const RETENTION_OWED = {
   google_drive_retention_status: 'pending',
   google_drive_next_retry_at: '',

@@ -14,13 +14,13 @@ import { isRetentionPending, retryPendingRetention } from './retention.ts';
 
 const WEEK_MS = 7 * DAY_MS;
 
-/** Does the one thing that is owed first: a pending upload, a pending retention, or a backup that is due. */
+/** Runs the first of these that is needed: a pending upload, a pending retention, or a backup that is due. */
 export async function maybeRunScheduled(): Promise<void> {
   if (mustStandBack() || !isSignedIn()) return;
   const pending = readPendingUpload();
   if (pending) return retryUpload(pending);
   if (isRetentionPending() && !isAhead(stored('google_drive_next_retry_at'))) return retryPendingRetention();
-  // Manual backups do not put an automatic one off.
+  // A manual backup does not delay the next automatic one.
   if (isBackupDue(stored('google_drive_last_automatic_backup_at'), backupFrequency())) return backupNow('automatic');
 }
 

@@ -55,7 +55,7 @@ export async function snapshotFromPending(pending: PendingUpload, signal: AbortS
   return { ...pending, backup_created_at: backupCreatedAt };
 }
 
-/** Deleting a large file takes a while, and no till is to wait for it. A managed backup stays. */
+/** Deleting a large file takes a while, and must not block the tills. A managed backup is not deleted. */
 export async function removeUploadedSnapshot({ local_path }: PendingUpload): Promise<void> {
   if (isStagingFile(local_path, 'upload')) await removeQuietly(local_path, ...companionsOf(local_path));
 }

@@ -47,7 +47,7 @@ export function hasProperties(wanted: Properties): string {
     .join(' and ');
 }
 
-/** The folder's files with these properties, newest first. Drive's filter is not taken on trust. */
+/** The folder's files with these properties, newest first. The results of Drive's filter are checked again here. */
 export async function* listFilesInDestination(
   drive: DriveClient,
   folderId: string,

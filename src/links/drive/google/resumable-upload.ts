@@ -19,12 +19,12 @@ export interface Upload {
 const MIN_CHUNK_BYTES = 256 * 1024;
 const MAX_CHUNK_BYTES = 32 * MIN_CHUNK_BYTES;
 const RESUME_INCOMPLETE = 308;
-/** Says nothing of the folder: the session has expired, and the upload must start again. */
+/** This 404 does not mean that the folder is missing: the session has expired, and the upload must start again. */
 const SESSION_GONE = 404;
 
 /**
- * Drive's resumable upload, which the client library lacks. Each chunk is a request with the time limit to itself, and
- * chunks grow only while the line carries them with time to spare. Gives the file's id, if Drive named a usable one.
+ * Drive's resumable upload, which the client library lacks. Each chunk is one request with its own time limit, and
+ * chunks grow only while they upload well within that limit. Returns the file's id, if Drive gave a usable one.
  */
 export async function uploadResumably(drive: DriveClient, upload: Upload): Promise<string | undefined> {
   const url = await openSession(drive, upload);

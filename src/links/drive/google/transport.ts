@@ -3,8 +3,8 @@ import { createDriveShutdownError, DriveError } from '../errors.ts';
 import { googleEndpoints } from './endpoints.ts';
 
 /**
- * The HTTP under the client library. An exchange that yields no answer was either cancelled by the operation or is a
- * matter of the line, whatever the runtime calls it: a refused connection, a reset, a name not found, the time limit.
+ * The HTTP layer under the client library. A request that gets no answer was either cancelled by the operation or
+ * counts as a network failure, whatever the error: a refused connection, a reset, a name not found, a time-out.
  */
 
 /** A `fetch` whose whole exchange, the answer's body included, ends with the signal or the time limit. */

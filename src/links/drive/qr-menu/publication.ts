@@ -93,7 +93,7 @@ async function publicPermissionsOf(drive: DriveClient, fileId: string) {
   return (data.permissions ?? []).filter(({ type }) => type === 'anyone');
 }
 
-/** What stands between a wrong id and a backup that anyone can read. */
+/** The file will be made public, so this check keeps a wrong id from exposing a backup. */
 async function validateQrMenuFile(drive: DriveClient, fileId: string): Promise<void> {
   if (!safeId(fileId)) fail('menu_file_invalid');
   const { data: file } = await drive.files

@@ -9,7 +9,7 @@ const HIDDEN_STRUCTURE = /%(2f|5c|2e|00)|\/\//i;
 const DOT_SEGMENT = /\/\.\.?(\/|$)/;
 
 interface CanonicalUrl {
-  /** What the rules judge: decoded, in lower case, without trailing slashes. */
+  /** What the refusal rules check: decoded, in lower case, without trailing slashes. */
   readonly pathname: string;
   /** What is replayed. */
   readonly forward: string;

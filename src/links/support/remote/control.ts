@@ -52,7 +52,7 @@ export function switchRemoteAccess(enabled: unknown) {
   return supportRemoteStatus();
 }
 
-/** Trades the code that support has told the owner for a key of the till's own making. Pairing also grants access. */
+/** Uses the code that support gave the owner to register a key that the till generates. Pairing also grants access. */
 export async function pairWithCode(typed: unknown) {
   const code = toText(typed ?? '')
     .toUpperCase()

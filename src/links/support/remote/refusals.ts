@@ -38,10 +38,10 @@ const STAFF_CREDENTIAL_ROUTE = /\/(password|pin|login-pin|reset-password)$/;
 const STAFF_CREDENTIAL_MEMBER = /pass|pin|secret|token|api_?key/i;
 const CREDENTIAL_WORD = /(^|_)(password|passwd|pass|pins?|secret|tokens?|api_?key|private_key)(_|$)/i;
 
-/** What lies deeper is not searched, and so is taken for a credential. */
+/** A body nested deeper than this is not searched, and is treated as if it held a credential. */
 const MAX_BODY_DEPTH = 20;
 
-/** Why a support session may not make this request, or null when it may. The far side has no say in these rules. */
+/** Why a support session may not make this request, or null when it may. The remote side cannot change these rules. */
 export function supportRequestRefusal(method: string, url: string, body: Buffer, contentType = ''): string | null {
   const path = canonicalSupportUrl(url)?.pathname;
   if (path === undefined) return BAD_PATH;

@@ -1,6 +1,6 @@
 /**
- * What the far side has a say in, besides the method and the URL. The rules and the API must read one and the same
- * body, so nothing passes that could change how a body is read.
+ * The headers and body that the remote side sends. The refusal rules and the API must read the same body, so nothing is
+ * passed on that could change how a body is decoded.
  */
 import { type Fields, fieldsOf, toText } from '../../../rules/fields.ts';
 
@@ -22,7 +22,7 @@ const ALLOWED_HEADERS = [
 
 export interface RequestContent {
   readonly headers: Readonly<Record<string, string>>;
-  /** Empty for a read, whose body the rules do not judge. */
+  /** Empty for a read request, whose body the rules do not check. */
   readonly body: Buffer;
 }
 
@@ -30,7 +30,7 @@ export function isWriteMethod(method: string): boolean {
   return !READING_METHODS.includes(method.toUpperCase());
 }
 
-/** The content that is both judged and replayed. The API reads JSON as UTF-8, and leaves any other body unread. */
+/** The content that is both checked and replayed. The API reads JSON as UTF-8, and leaves any other body unread. */
 export function requestContentOf(method: string, frame: Fields): RequestContent {
   const sent = textHeadersOf(frame.headers);
   const headers = Object.fromEntries([...sent].filter(([name]) => ALLOWED_HEADERS.includes(name)));
@@ -39,7 +39,7 @@ export function requestContentOf(method: string, frame: Fields): RequestContent 
 
   const isJson = /json/i.test(sent.get('content-type') ?? '');
   const contentType = isJson ? 'application/json; charset=utf-8' : 'application/octet-stream';
-  // Written anew, because two decoders need not agree on bytes that are not UTF-8.
+  // JSON is encoded again, because two decoders may read invalid UTF-8 differently.
   return { headers: { ...headers, 'content-type': contentType }, body: isJson ? Buffer.from(bytes.toString()) : bytes };
 }
 

@@ -67,7 +67,7 @@ export function closeSupportSession(sid: string): void {
   sessions.delete(sid);
 }
 
-/** Gives the ids of those that there were. */
+/** Returns the ids of the sessions that were closed. */
 export function closeAllSupportSessions(): string[] {
   const ids = [...sessions.keys()];
   sessions.clear();

@@ -68,7 +68,7 @@ class SupportRemoteClient {
     this.#disconnect()?.terminate();
   }
 
-  /** Closes politely, so that the notices sent just before still arrive, and connects anew. */
+  /** Closes with a handshake, so that the notices sent just before still arrive, and then reconnects. */
   restart(): void {
     const socket = this.#disconnect();
     if (socket?.readyState === WebSocket.OPEN) {
@@ -128,7 +128,7 @@ class SupportRemoteClient {
       handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
       perMessageDeflate: false,
     });
-    // Nothing that the far side does may throw out of a listener.
+    // Nothing that the remote side sends may throw out of a listener.
     const handle = (event: () => void) => {
       try {
         if (socket === this.#socket) event();

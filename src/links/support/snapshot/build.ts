@@ -117,7 +117,7 @@ function expensesSection(today: string): Fields[] {
 }
 
 function diagnosticsSection() {
-  // Apart, so that each figure is read off an index rather than the orders themselves.
+  // Separate subqueries, so that each figure is read from an index instead of the orders table.
   const orders = sql<Fields>(
     `SELECT (SELECT COUNT(*) FROM orders) AS orders_total,
        (SELECT MAX(created_at) FROM orders) AS last_order_at,

@@ -28,7 +28,7 @@ export function noteSupportSnapshotWrite(requestPath: string): void {
   if (reason) markSupportSnapshotChanged(reason);
 }
 
-/** Each change puts the delivery off anew, so that a burst of them sends one snapshot. None shortens a back-off. */
+/** Each change restarts the delay, so that a burst of changes sends one snapshot. It never shortens a back-off. */
 function markSupportSnapshotChanged(reason: string): void {
   if (readConsent() !== 'granted') return;
   const delayMs = reason === 'day_close' ? DAY_CLOSE_DELAY_MS : CHANGE_DELAY_MS;

@@ -12,7 +12,7 @@ const RECENT_CLOSE_DAYS = 7;
 
 const NEW_CLOSURE_IDS = `SELECT id FROM cash_closures WHERE id > @afterId ORDER BY id LIMIT ${MAX_CLOSURES}`;
 
-/** The next closes that support has not had yet, and the last week's again. */
+/** The next closes that support has not received, plus those of the last week, which are sent again. */
 export function selectClosures(afterId: number, today: string): CashClosureRow[] {
   return sql<CashClosureRow>(
     `SELECT * FROM cash_closures

@@ -26,7 +26,7 @@ export async function postToSupport(
   throw new Error(`Pellic cloud answered ${response.status}${detail}`);
 }
 
-/** The kind of a failure, by which the owner's screen picks its words. */
+/** The kind of failure, from which the owner's screen chooses its message. */
 export function errorCodeFor(message: string): 'network' | 'revoked' | 'too_large' | 'refused' | 'other' {
   const status = Number(/answered (\d{3})/.exec(message)?.[1]);
   if (Number.isNaN(status)) return message.includes(NOT_BUILT) ? 'other' : 'network';

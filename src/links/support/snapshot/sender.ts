@@ -54,7 +54,7 @@ async function sendErase(channel: SnapshotChannel, stopping: AbortSignal): Promi
   updateState(() => ({ erase_pending: false, ...NO_FAILURE }));
 }
 
-/** Mark and revision date from before the building: what happens meanwhile may have missed this snapshot. */
+/** The mark and revision are read before the snapshot is built, because it may miss changes made during the build. */
 async function sendSnapshot(
   before: SupportSnapshotState,
   channel: SnapshotChannel,
@@ -68,7 +68,7 @@ async function sendSnapshot(
   }).catch((error) => {
     throw new Error(`${NOT_BUILT}: ${errorMessage(error)}`);
   });
-  // Building gives other requests their turn, the owner's withdrawal among them.
+  // Other requests run during the build, so the owner may have withdrawn consent.
   if (readConsent() !== 'granted') return;
 
   await postToSupport(channel, { kind: 'snapshot', snapshot }, stopping);

@@ -9,7 +9,7 @@ export const SUPPORT_CONSENT_KEY = 'support_snapshot_consent';
 const STATE_FILE = 'support-snapshot.json';
 
 export interface SupportSnapshotState {
-  /** Rises with every marked change, which tells a delivery whether it has been overtaken. */
+  /** Increases with every marked change, so a delivery can tell whether more changes came while it ran. */
   readonly revision: number;
   /** A snapshot is due, however recent the last one. */
   readonly pending: boolean;
@@ -77,7 +77,7 @@ function readFile(): Fields {
     return readJsonFile(supportStatePath(STATE_FILE));
   } catch (error) {
     log.warn(`[SupportSnapshot] ${STATE_FILE} unreadable, starting over: ${errorMessage(error)}`);
-    // An erase may have been waiting, and one too many does no harm.
+    // An erase request may have been pending, and repeating one does no harm.
     return { state: { erase_pending: readConsent() === 'declined' } };
   }
 }

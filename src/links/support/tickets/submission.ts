@@ -20,7 +20,7 @@ const MAX_DIAGNOSTICS_LENGTH = 15_000;
 const FAILURE_KEYS = ['capture_point', 'operation_id', 'outcome', 'facts'];
 const INVALID_FAILURE = 'invalid operation_failure';
 
-/** Checks what a screen has sent, and completes it from the store as far as the user may know the store. */
+/** Validates a ticket from a screen, and adds the store details that this user may see. */
 export function readTicket(body: Fields, user: RequestUser | undefined): SupportTicket {
   const subject = clippedText(body.subject, MAX_LINE_LENGTH);
   const message = clippedText(body.message, MAX_MESSAGE_LENGTH);

@@ -12,7 +12,7 @@ export function readPostHogBootstrap() {
   return {
     enabled: true,
     distinctId: identity.distinctId,
-    // The register has made the device a person already, and the screens' events join it.
+    // At the "anonymous" level the register has already created a PostHog person, which the screens' events join.
     identified: identity.identified || level === 'anonymous',
     ...project,
     telemetryEnabled: level !== 'off',

@@ -6,7 +6,7 @@ import { scrubPostHogEvent } from '../../../rules/analytics/scrub.ts';
 import { type PostHogConfig, postHogNetworkSuppressed } from './config.ts';
 import { type ConsentState, getConsentState, invalidatePostHogConsentCache, permittedProject } from './consent.ts';
 
-/** Well under the bound of a shutdown step, whose expiry would leave the database open. */
+/** Well under the time limit of a shutdown step, because a step that times out leaves the database open. */
 const POSTHOG_SHUTDOWN_TIMEOUT_MS = 2000;
 
 interface Connection {
@@ -72,7 +72,7 @@ async function createClient({ token, host }: PostHogConfig, retired: AbortSignal
   });
 }
 
-/** An event is judged by the consent of the moment at which it leaves, not of the moment at which it was captured. */
+/** Consent is checked when an event is sent, not when it was captured. */
 function permittedForm(event: EventMessage): EventMessage | null {
   try {
     const { environment, level, diagnosticsEnabled } = getConsentState();

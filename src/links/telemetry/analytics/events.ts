@@ -7,7 +7,7 @@ import { invalidatePostHogConsentCache } from './consent.ts';
 import { markAliased, pendingAlias } from './identity.ts';
 import { readPersonProperties, readSuperProperties } from './properties.ts';
 
-/** Brings the person in line with the sharing level, or retires the client when nothing may be sent any more. */
+/** Updates the PostHog person to match the sharing level, or stops the client when nothing may be sent any more. */
 export function syncPostHogIdentity(): void {
   invalidatePostHogConsentCache();
   let permitted = false;

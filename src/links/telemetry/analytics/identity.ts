@@ -24,7 +24,7 @@ const LAUNCH_ID = randomUUID();
 
 const storedLevel = () => parseProductAnalyticsLevel(getSettingValue(PRODUCT_ANALYTICS_LEVEL_SETTING));
 
-/** Telemetry off always wins. A stored "off" acts through that switch, and reads as "anonymous" once it is on again. */
+/** Always "off" while telemetry is off. Once telemetry is on again, a stored "off" is read as "anonymous". */
 export function readProductAnalyticsLevel(): SharingLevel {
   if (!isTelemetryEnabled()) return 'off';
   const stored = storedLevel();
@@ -45,7 +45,7 @@ export function resolvePostHogIdentity(level: SharingLevel): PostHogIdentity {
     : { distinctId: `inst_${installRef}`, identified: false, installRef };
 }
 
-/** The device's id, while it has yet to be folded into this account. */
+/** The device's id, until it has been merged into this account. */
 export function pendingAlias(identity: PostHogIdentity): string | null {
   const pair = pairOf(identity);
   return pair && getSettingValue('posthog_aliased') !== pair ? `inst_${identity.installRef}` : null;
@@ -76,7 +76,7 @@ function readInstallRef(): string {
   return reference('install', seed);
 }
 
-/** Fixed by its first derivation, so a store stays the same person when its address changes. */
+/** Derived once and then stored, so that a store stays the same PostHog person when its email address changes. */
 function readAccountRef(): string | undefined {
   const stored = opaqueReference(getSettingValue('posthog_account_ref'));
   if (stored) return stored;

@@ -1,4 +1,4 @@
-/** The rules that answer a paid bill. They run after the payment has been answered, and nothing of them reaches it. */
+/** The rules that a paid bill triggers. They run after the payment's response is sent, and cannot affect it. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { BillRow } from '../../../db/rows/billing.ts';
@@ -53,7 +53,7 @@ interface Outcome {
   readonly results: Partial<Record<Trigger, WhatsAppSendResult>>;
 }
 
-/** In their order. Each decides without waiting, and gives its send if it makes one. */
+/** Run in this order. Each decides synchronously, and returns its send if it starts one. */
 const RULES: readonly ((sale: Sale) => Attempt | undefined)[] = [
   sendReceipt,
   rewardPoints,
@@ -65,7 +65,7 @@ const RULES: readonly ((sale: Sale) => Attempt | undefined)[] = [
 const inFlightBillAutomations = new Map<number, Promise<Outcome>>();
 const ordersBeingToldOfGift = new Set<string>();
 
-/** Never fails. Calls for one bill share a run, and a later run sends only what does not stand already. */
+/** Never fails. Calls for one bill share a run, and a later run does not repeat messages that were already sent. */
 export function triggerBillPaidAutomation(billId: number, { pointsEarned }: { pointsEarned?: number } = {}) {
   const run =
     inFlightBillAutomations.get(billId) ??

@@ -34,7 +34,7 @@ const FINGERPRINT_LENGTH = 12;
 
 interface BroadcastSummary {
   startedAt: string;
-  /** Null while it runs, and for good after a restart in the middle. */
+  /** Null while it runs. Stays null if the register restarts before it finishes. */
   finishedAt: string | null;
   queued: number;
   sent: number;
@@ -60,7 +60,7 @@ export function runBroadcast(request: Fields) {
   }
   if (!dryRun && isBroadcasting) return failure('broadcast_running', 'A broadcast is already being sent.');
 
-  // Every rendering differs, so the tag is what tells that a number has had this text.
+  // The rendered text differs for each customer, so the tag is used to tell that a number has had this template.
   const tag = creatorTag(`broadcast:${createHash('sha1').update(template).digest('hex').slice(0, FINGERPRINT_LENGTH)}`);
   const allowance = Math.max(0, BROADCAST_DAILY_CAP - broadcastsSentToday());
   // One transaction, because rendering may give many customers their card numbers.

@@ -1,4 +1,4 @@
-/** The rules that the passing of time fires: whom each one is owed to now, and what it says to them. */
+/** The time-based rules: who should get each one now, and with what message. */
 import type { CustomerRow } from '../../../db/rows/customers.ts';
 import { sql } from '../../../db/sql.ts';
 import { toDbTimestamp } from '../../../db/timestamps.ts';
@@ -30,7 +30,7 @@ export interface Offer {
 }
 
 export interface Target {
-  /** Under which a refused recipient is passed over for a while. */
+  /** The key under which a refused recipient is skipped for a while. */
   readonly key: string;
   readonly customer: Recipient;
   readonly billId?: number;
@@ -40,7 +40,7 @@ export interface Target {
 
 export type Campaign = (config: WhatsAppAutomationConfig, time: number) => Target[];
 
-/** Of the rule's messages about one target: one of them stands, or too many have failed. */
+/** True when one of the rule's messages for a target counts as sent, or too many of them have failed. */
 const IS_DEALT_WITH = `(TOTAL(${ROW_STANDS}) > 0 OR TOTAL(status = 'failed') >= ${SWEEP_MAX_FAILED_RETRIES})`;
 
 const CUSTOMERS_DEALT_WITH = `(SELECT customer_id FROM whatsapp_messages
@@ -77,7 +77,7 @@ export const feedbackTargets: Campaign = (config, time) => {
   return rows.map(({ billId, ...customer }) => ({ key: `feedback:${billId}`, customer, billId, offer }));
 };
 
-/** A customer who stays away is reminded again only once the last reminder is as old as the absence that fires one. */
+/** A customer who stays away is reminded again only when the last reminder is `inactiveDays` old. */
 export const winbackTargets: Campaign = (config, time) => {
   const { trigger, inactiveDays } = ruleOf(config, 'winback');
   const customers = sql<Recipient>(

@@ -72,7 +72,7 @@ export function buildWhatsAppTemplateContext({ billId, customerId, pointsEarned 
   } satisfies Record<PlaceholderKey, string | number>;
 }
 
-/** A purchase that earned nothing carries no line that announces it. */
+/** Leaves out the lines about points or stamps earned when that number is zero. */
 export function renderStoreTemplate(body: string | undefined, context: PlaceholderValues): string {
   const { locale } = getRegionalSnapshot();
   return renderWhatsAppTemplate(body, context, { locale, omitLinesWhenZero: ['points_earned', 'stamps_earned'] });

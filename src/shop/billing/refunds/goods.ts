@@ -40,14 +40,14 @@ export function takeGoodsBack(
 
   for (const line of item ? [item] : listOrderItems(bill.order_id).filter(isLiveLine)) {
     restockRefundedLine(line, by, { withAddons: !item });
-    // Off the kitchen's path, a later cancellation cannot return the line's stock a second time.
+    // The line becomes "served", so that a later cancellation cannot return its stock a second time.
     if (!item && STATUSES_IN_KITCHEN.includes(line.status)) {
       updateRow<OrderItemRow>('order_items', line.id, { status: 'served', updated_at: at });
     }
   }
 }
 
-/** Gives the id of its mirror, which takes the line's cost back as well. */
+/** Returns the id of the adjustment line that reverses this line, including its cost. */
 function refundLine(line: OrderItemRow, at: string): number {
   const cost =
     line.ingredient_cost_known === 1 && isFiniteNumber(line.ingredient_cost) ? 0 - line.ingredient_cost : null;

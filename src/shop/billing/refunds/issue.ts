@@ -83,7 +83,7 @@ export async function issueRefund(request: RefundRequest, issuer: Issuer): Promi
     storeAnswer(keyed, written);
     return written;
   });
-  // Only now, so that a right PIN on a refund that is then refused does not wash out earlier guesses.
+  // Cleared only now, so that a correct PIN on a refused refund does not reset the count of wrong guesses.
   clearPinRateLimit(attempts);
   return result;
 }
@@ -92,7 +92,7 @@ function approvalFor({ lateRefund }: RefundPlan): Approval {
   return lateRefund ? LATE_APPROVAL : PROMPT_APPROVAL;
 }
 
-/** A twin of this request may finish at any moment; its answer is then given, and no attempt is counted. */
+/** A duplicate of this request may finish at any moment. Then its answer is returned, and no PIN attempt is counted. */
 async function verifyPinOrReplay(
   { pin, approverId }: RefundRequest,
   approval: Approval,

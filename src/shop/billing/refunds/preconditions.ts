@@ -33,7 +33,7 @@ export interface RefundPlan {
 }
 
 export function validateRefundPreconditions(request: RefundRequest): RefundPlan {
-  // The drawer's figures count "Cash" in any spelling, so the gate must too.
+  // The drawer's figures count "cash" in any letter case, so the gate must too.
   const isCash = typeof request.method === 'string' && request.method.toLowerCase() === 'cash';
   requireOpenSessionForCashTender([{ method: isCash ? 'cash' : request.method }]);
   const bill = findBill(request.billId) ?? rejectRefund(404, 'bill_unavailable', 'Bill not found');
@@ -111,7 +111,7 @@ function itemRefundAmountMinor(item: OrderItemRow, bill: BillRow, factor: number
   return line > 0 && discount > 0 ? Math.round((line * (subtotal - discount)) / subtotal) : line;
 }
 
-/** Lines are rounded one by one, so the last of a discounted bill may overshoot by a minor unit for each. */
+/** Lines are rounded one by one, so the last refund of a discounted bill may be too high by one minor unit per line. */
 function roundingAllowance(order: OrderRow): Minor {
   return listOrderItems(order.id).filter(({ status }) => status !== 'void_adjustment').length;
 }

@@ -14,16 +14,16 @@ export interface RefundRequest {
   readonly billId: unknown;
   /** Null for a refund of the bill as a whole. */
   readonly orderItemId: number | null;
-  /** A line refund need not name one. */
+  /** Optional for the refund of a line. */
   readonly amountCents: Minor | undefined;
-  /** As sent; it is judged among the preconditions. */
+  /** As sent; it is validated with the preconditions. */
   readonly method: unknown;
   readonly reason: string | null;
   readonly shiftId: string | null;
   readonly restock: boolean;
   readonly approverId: string;
   readonly pin: unknown;
-  /** Of all but the PIN, so that a resent request is known whatever PIN it carries. */
+  /** Covers everything but the PIN, so that a resent request is recognised whatever PIN it carries. */
   readonly requestHash: string;
 }
 

@@ -47,7 +47,7 @@ export class FieldReader {
     return name;
   }
 
-  /** Without a fallback, only an absent value is an error: null and the empty text are zero. */
+  /** Without a fallback, an absent value is an error, but null and empty text are read as zero. */
   amount(field: string, fallback?: number): number {
     if (fallback !== undefined && isNone(this.sent[field])) return fallback;
     const amount = toNumber(this.sent[field]);

@@ -1,4 +1,4 @@
-/** Deleting a category settles, in the same transaction, what becomes of its products and children. */
+/** Deleting a category also moves or deletes its products and children, in the same transaction. */
 
 import { withTxn } from '../../../db/connection.ts';
 import type { CategoryRow } from '../../../db/rows/catalog.ts';
@@ -30,7 +30,7 @@ export function deleteCategory(id: string, { action, reassignTo }: { action?: st
   }
 }
 
-/** Without an heir the products go with the category, and its children move to the top level. */
+/** Without `heirId`, the products are deleted with the category, and its children move to the top level. */
 function removeCategory(id: string, heirId: string | null): void {
   const at = now();
   if (heirId) sql(`UPDATE products SET category_id = ?, updated_at = ? WHERE ${ITS_PRODUCTS}`).run(heirId, at, id);

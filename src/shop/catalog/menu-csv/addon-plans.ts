@@ -1,4 +1,4 @@
-/** Reads the rows of an add-ons file, and works out beforehand which groups would ask for more than they offer. */
+/** Reads the rows of an add-ons file, and finds in advance the groups that would require more than they offer. */
 import type { AddonGroupRow, AddonRow } from '../../../db/rows/catalog.ts';
 import { sql } from '../../../db/sql.ts';
 import type { CsvRecord } from '../../../rules/csv-reader.ts';
@@ -9,7 +9,7 @@ import { isMinimumAboveMaximum } from '../addons/selection-bounds.ts';
 import { visitRows } from './import-frame.ts';
 import type { ImportRow } from './import-row.ts';
 
-/** Of namesakes an index keeps the last, which in this order is an active one before an inactive, then the oldest. */
+/** Of rows with the same name, `indexBy` keeps the last. This order makes it prefer an active row, then the oldest. */
 const BEST_LAST = 'ORDER BY is_active, rowid DESC';
 
 /** What a row says. A figure is undefined when the file lacks its column. */
@@ -94,7 +94,7 @@ export class AddonPlans {
     return { key, groupName, required, bounds, name, price, tracked, stockLevel, threshold };
   }
 
-  /** The ids that an older file may carry only prove apostrophes; rows are matched by name. */
+  /** Rows are matched by name. The ids in an older file are used only to tell if the export added an apostrophe. */
   private readNames(row: ImportRow) {
     const addon = this.addonsById.get(row.cell('id') || row.cell('addon_id'));
     const addonsGroup = addon && this.groupsById.get(addon.addon_group_id);

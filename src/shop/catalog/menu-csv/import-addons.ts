@@ -1,4 +1,4 @@
-/** Creates, updates or revives add-on groups and their add-ons by name. */
+/** Creates, updates or reactivates add-on groups and their add-ons by name. */
 import type { AddonGroupRow, AddonRow } from '../../../db/rows/catalog.ts';
 import { updateRow } from '../../../db/sql.ts';
 import { now } from '../../../db/timestamps.ts';
@@ -14,7 +14,7 @@ type KnownAddon = Pick<AddonRow, 'id' | 'is_active' | 'price' | 'track_inventory
 
 interface SettledGroup {
   readonly id: string;
-  /** By name, kept true as the rows are applied. */
+  /** By name, updated as the rows are applied. */
   readonly addons: Map<string, KnownAddon>;
 }
 
@@ -27,7 +27,7 @@ export function importAddons(csv: unknown, actorUserId: string) {
 
   const { failed, errors } = importRows(records, (row) => {
     const entry = plans.admit(row);
-    // The first row of a group settles it; the group columns of later rows are not applied.
+    // The first row of a group sets its values. The group columns of later rows are not applied.
     let group = settled.get(entry.key);
     let groupOutcome: RowOutcome = 'skipped';
     if (!group) {

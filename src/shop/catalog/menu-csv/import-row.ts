@@ -44,7 +44,10 @@ export class ImportRow {
     return this.record.get(column) ?? '';
   }
 
-  /** The cell without the writer's apostrophe. In an unmarked row, only a stored value can prove that it is one. */
+  /**
+   * The cell without the apostrophe that the export adds before a formula. In an unmarked row, the apostrophe is
+   * removed only when the rest matches a stored value.
+   */
   text(column: string, ...stored: (string | null | undefined)[]): string {
     const cell = this.cell(column);
     return this.marked ? decodeQuoteV1Field(cell) : stored.reduce<string>(decodeLegacyProvenField, cell);

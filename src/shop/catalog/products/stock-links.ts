@@ -1,4 +1,4 @@
-/** A product or variant may sell from another product's pool. The stock rule follows one link only, so none may chain. */
+/** A product or variant may sell from another product's pool. A sale follows one link only, so chains are refused. */
 
 import type { ProductRow } from '../../../db/rows/catalog.ts';
 import { sqlValue } from '../../../db/sql.ts';
@@ -51,7 +51,7 @@ export function validateInventoryLinkFields(body: Fields, stored: ProductRow | u
   return { inventory_product_id: requested, inventory_deduction_quantity: quantity };
 }
 
-/** What draws on these products would otherwise go on drawing on a pool that nobody can see or adjust. */
+/** Refuses while other items use these products' stock: after the deletion nobody could see or adjust it. */
 export function assertNoInventoryTarget(productIds: readonly string[]): void {
   if (!isInventoryTarget(productIds)) return;
   throw rejection(

@@ -70,7 +70,7 @@ export function changeProductStock(id: string, body: Fields, actorUserId: string
   return serializeProduct(requireLiveProduct(id));
 }
 
-/** Zero is the column's default, so many products opt out of the store-wide cashback rate without anyone meaning to. */
+/** Counts products with 0% cashback. Zero is the column's default, so many miss the store-wide rate by accident. */
 export function countGlobalRateCandidates(): number {
   return one(sqlValue<number>('SELECT COUNT(*) FROM products WHERE cb_percent = 0 AND deleted_at IS NULL').get());
 }
@@ -103,7 +103,7 @@ function savedProduct(id: string) {
   return serializeProduct(requireLiveProduct(id), { variants: loadVariants([id]) });
 }
 
-/** A reason is never refused. */
+/** An invalid reason is replaced by the fallback, not refused. */
 function stockReason(value: unknown, fallback: string): string {
   const reason = trimmedText(value);
   return reason && reason.length <= MAX_STOCK_REASON_LENGTH ? reason : fallback;

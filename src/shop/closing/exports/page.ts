@@ -21,7 +21,7 @@ import type { CashCloseExportReport } from './record.ts';
 
 const DEFAULT_BUSINESS_NAME = 'Harbrin';
 
-/** The header shows these. They stay in the page for whoever reads its attributes. */
+/** These rows are hidden because the header shows them. They stay in the page for programs that read its attributes. */
 const HIDDEN_SUMMARY_SELECTOR = summaryRowSelector(['Business Date', 'Period Start', 'Period End']);
 
 const PAGE_STYLE = new Html(`
@@ -60,7 +60,7 @@ function titleOf({ label }: Page, report: CashCloseExportReport): string {
   return `${label('dashboard.shiftReportTitle')} Z#${report.zNumber}`;
 }
 
-/** Adds the plain number wherever grouping, the sign's place or other digits hide it. */
+/** Adds the plain number when the formatted text differs from it in grouping, sign position or digits. */
 function withExact(value: number, formatted: string): Html {
   const hint = !formatted.includes(String(value)) && html` <span class="exact-num">(${value})</span>`;
   return html`${formatted}${hint}`;

@@ -10,7 +10,7 @@ import { getWalletBalance } from '../wallet.ts';
 import type { Member } from './enrolment.ts';
 import { getSignupTerms } from './settings.ts';
 
-/** The link to the wallet-card service, which lies above the shop. Both give null while it is not connected. */
+/** The link to the wallet-card service, which is in a higher layer. Both give null while it is not connected. */
 export interface WalletCardIssuer {
   walletCardLink(customerId: string, phoneE164: string): string | null;
   issueWalletCard(member: Member, phoneE164: string): Promise<string | null>;
@@ -25,7 +25,7 @@ export interface CardReply {
   followUp?: () => Promise<string | null>;
 }
 
-/** Reads all that it needs at once, and throws at once if it cannot. Only the picture is waited for. */
+/** Reads its data synchronously, and throws synchronously if that fails. Only the picture is awaited. */
 export function cardReply(
   member: Member,
   template: string,

@@ -146,7 +146,7 @@ function readKeyword(value: unknown): string {
   return keyword;
 }
 
-/** Gives all four texts, so the first save also fixes the defaults of those that were not sent. */
+/** Gives all four texts, so the first save also stores the defaults of those that were not sent. */
 function readMessages(value: unknown, current: SignupMessages): SignupMessages {
   if (typeof value !== 'object' || value === null) throw new SignupSettingsError('messages must be an object');
   const messages = { ...current };

@@ -24,7 +24,7 @@ export interface StampBalance extends StampCount {
   totalRedeemed: number;
 }
 
-/** With a gift every sixth item, five stamps buy it. */
+/** If every sixth item is a gift, the gift costs five stamps. */
 export function stampsPerReward(settings: StampSettings): number {
   return settings.rewardEvery - 1;
 }

@@ -31,7 +31,7 @@ export function isStampQualifying({ categoryIds }: StampSettings, categoryId: st
   return categoryIds.length === 0 || (categoryId !== null && categoryIds.includes(categoryId));
 }
 
-/** Whose card an order stamps: the customer of its first bill that has one, else its own. */
+/** The customer who gets an order's stamps: that of its first bill with a customer, else the order's own. */
 export function resolveOrderCustomerId(orderId: number): string | null {
   const customerId = sqlValue<string | null>(
     `SELECT COALESCE(

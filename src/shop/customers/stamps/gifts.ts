@@ -28,7 +28,7 @@ export class StampRewardError extends Refusal {
   }
 }
 
-/** Gives the settings, widened by subcategories. */
+/** Gives the stamp settings with the subcategories included. */
 export function assertGiftEligible(customerId: string | null, productId: string): StampSettings {
   return checkEligibility(customerId, productId).settings;
 }
@@ -127,7 +127,7 @@ export function assertRestoredGiftAffordable(orderItemId: number): void {
   }
 }
 
-/** Paying or completing an order revives its lapsed gifts, whose stamps may have been spent since. */
+/** Paying or completing an order makes its expired gifts count again, but their stamps may have been spent since. */
 export function lapsedGiftsCovered(orderId: number): boolean {
   const lapsed = sql<{ customer_id: string; stamps: number }>(
     `SELECT e.customer_id, SUM(e.quantity) AS stamps FROM ${GIFTS}

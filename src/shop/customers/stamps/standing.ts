@@ -1,5 +1,5 @@
 /**
- * Nothing is subtracted or rewritten when a sale is undone. Every read decides afresh which events still count, by the
+ * Nothing is subtracted or rewritten when a sale is undone. Every read decides again which events still count, by the
  * conditions here. They name an event `e`, its line `oi` and the line's order `o`.
  */
 
@@ -18,7 +18,7 @@ export const LINE_IS_LIVE = `COALESCE(oi.status, '') NOT IN ('${TERMINAL_ITEM_ST
 
 /** Whether the order has a bill `b` that meets the condition. */
 export function orderHasBill(condition: string): string {
-  // The unary plus keeps the planner off the index of payment statuses, which holds every paid bill of the shop.
+  // The unary plus stops the planner from using the index of payment statuses, which holds every paid bill.
   return `EXISTS (SELECT 1 FROM bills b WHERE b.order_id = o.id AND +(${condition}))`;
 }
 

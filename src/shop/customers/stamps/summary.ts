@@ -28,7 +28,7 @@ interface ListedGift {
   at: string;
 }
 
-/** Stamps and gifts given, of the sales that still stand, from `start` up to, but not including, `end`. */
+/** Stamps and gifts of sales that were not cancelled or refunded, from `start` up to, but not including, `end`. */
 export function getStampPeriodSummary(start: string, end: string) {
   const window = { start, end, cutoff: giftReservationCutoff() };
   const byStaff = sql<Totals & { userId: string | null; name: string | null }>(

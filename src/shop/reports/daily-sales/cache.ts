@@ -1,4 +1,4 @@
-/** The export screen asks for one range several times, once a file. This keeps the answer while nothing is written. */
+/** The export screen asks for the same range once per file. The result is cached until the database changes. */
 import { databaseRevision } from '../../../db/snapshot.ts';
 import type { DateRange } from '../report-dates.ts';
 import { buildDailySalesExportDataset, type DailySalesExportDataset } from './dataset.ts';
@@ -8,7 +8,7 @@ const DATASET_CACHE_MAX_ENTRIES = 4;
 
 export interface DailySalesRequest {
   readonly range: DateRange;
-  /** Moves with every write, and so also with the zone, day start and currency. */
+  /** Changes with every database write, including a change of the time zone, day start or currency. */
   readonly key: string;
 }
 

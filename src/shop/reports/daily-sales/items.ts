@@ -10,7 +10,7 @@ import { EXPORTED_LINES } from '../settled-lines.ts';
 const DAILY_SALES_ORDER_DISCOUNT_ITEM_ID = 'order_discounts';
 export const DAILY_SALES_ORDER_DISCOUNT_ITEM_NAME = 'Order discounts';
 
-/** As stored on the lines, so a product that was renamed is two. */
+/** Uses the name stored on the lines, so a renamed product counts as two. */
 interface Product {
   product_id: string;
   product_name: string;

@@ -1,4 +1,4 @@
-/** The daily sales as a WhatsApp text. When it is too long the products give way first, and the totals last. */
+/** The daily sales as a WhatsApp message. When it is too long, the products are cut first and the totals last. */
 import { getSettingValue } from '../../../db/settings/settings-store.ts';
 import { localizeWhatsAppPaymentMethod } from '../../../print/labels/message-methods.ts';
 import { reportLabeler } from '../../../print/labels/report-labels.ts';

@@ -24,7 +24,7 @@ export interface StaffView {
   person(id: string | null): Person;
 }
 
-/** The range never passes today. */
+/** The range never ends after today. */
 export function readStaffView(query: Fields): StaffView {
   const today = currentBusinessDate();
   const from = strictDate(query.from, 'from and to');

@@ -6,7 +6,7 @@ const FOOD = 'cat-express-food';
 const BEVERAGES = 'cat-express-beverages';
 const TABLE_CAPACITIES = [4, 4, 6];
 
-/** The least with which a shop can ring up a sale. Only the names follow the language. */
+/** The minimum data that a shop needs to make a sale. Only the names depend on the language. */
 export function seedExpressRestaurant(serviceModel: ServiceModel, language: unknown): void {
   const [food, beverages, meal, tea, coffee, snack] = seedFor(language).express;
   insertCategory({ id: FOOD, name: food, color: '#F97316', icon: '🍽\ufe0f', sort_order: 1 });

@@ -8,7 +8,7 @@ type Menu<T> = readonly [T, T, T, T, T, T, T, T];
 /** The slug ends the product's id. */
 type Dish = readonly [slug: string, name: string];
 
-/** Stored as they stand, whatever the store's currency. */
+/** Stored unchanged, whatever the store's currency. */
 export const PRICE_SETS = {
   A: [280, 250, 800, 1100, 1200, 350, 200, 400],
   B: [250, 280, 320, 220, 150, 60, 70, 80],
@@ -20,7 +20,7 @@ export const PRICE_SETS = {
   H: [250, 200, 300, 350, 400, 100, 80, 200],
 } satisfies Record<string, Menu<Major>>;
 
-/** All that the starting data says in one language. Every field but the first is the demo restaurant's. */
+/** The starting data of one language. Every field but the first is for the demo restaurant. */
 export interface LanguageSeed {
   express: readonly [food: string, beverages: string, meal: string, tea: string, coffee: string, snack: string];
   categories: readonly [starters: string, mains: string, beverages: string, desserts: string];
@@ -29,7 +29,7 @@ export interface LanguageSeed {
   mains?: 'burger';
   prices: keyof typeof PRICE_SETS;
   dishes: Menu<Dish>;
-  /** A phone is from its country's range for fiction, or else the phone library's example with another last digit. */
+  /** A phone is a fictional number of its country, or the phone library's example with another last digit. */
   customers: Three<readonly [name: string, phone: string]>;
   staff: readonly [manager: string, cashier: string, chef: string];
   /** Begins each table's number. Several are Cyrillic letters that only look Latin. */

@@ -1,4 +1,4 @@
-/** Downloads a pack and proves where it came from. What the pack says is for the checklist to judge. */
+/** Downloads a pack and verifies its origin. The checklist validates its content later. */
 import { sha256Hex } from '../../../platform/digest.ts';
 import { assertOnlineAllowed } from '../../../platform/offline-mode.ts';
 import { validateTemplateChargeRows, validateTemplateLabelsMap } from '../../../print/templates/pack-labels.ts';

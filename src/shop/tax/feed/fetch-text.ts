@@ -17,7 +17,7 @@ interface Download {
   accept?: string;
 }
 
-/** Downloads a text, stopping as soon as it outgrows its cap. */
+/** Downloads a text, and stops as soon as it exceeds its size limit. */
 export async function fetchText(url: string | URL, download: Download, options: FeedOptions): Promise<string> {
   const { feature, maxBytes, accept = 'application/json' } = download;
   const response = await fetchOutside(url, {

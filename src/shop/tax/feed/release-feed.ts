@@ -1,4 +1,4 @@
-/** Where official tax packs are published and whose signature they bear. A build with a feed fills these in. */
+/** Where official tax packs are published, and the key that verifies them. A build with a feed fills these in. */
 
 /** The REST address of the repository's releases listing. While it is empty there is no catalogue. */
 export const RELEASES_API_URL: string = '';
