@@ -1,6 +1,4 @@
-import { log } from '../../platform/log.ts';
 import { errorMessage } from '../../rules/errors.ts';
-import { Refusal } from '../../rules/refusal.ts';
 import { activatePackVersion, rollBackPack } from '../../shop/tax/activation.ts';
 import { ensureCountryPack } from '../../shop/tax/ensure-country.ts';
 import { installCatalogVersion, reinstallPackVersion } from '../../shop/tax/installation.ts';
@@ -10,6 +8,7 @@ import { createOverride, removeOverride, updateOverride } from '../../shop/tax/o
 import { tryCalculation } from '../../shop/tax/trial-calculation.ts';
 import { listAvailablePacks, listPackUpdates } from '../../shop/tax/updates.ts';
 import { created } from '../http/answer.ts';
+import { answeredAs } from '../http/answered-as.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, param, queryText, userIdOf } from '../http/request.ts';
@@ -22,13 +21,7 @@ const manage = requirePermission('tax-packs.manage');
 
 /** Answers every error that is not a refusal with this status and the error's own message. */
 function withErrorMessage(status: number, fallback: string, logAs?: string): FailurePolicy {
-  return {
-    translate(error) {
-      if (error instanceof Refusal) return undefined;
-      if (logAs) log.error(logAs, error);
-      return new Refusal(status, errorMessage(error) || fallback);
-    },
-  };
+  return answeredAs(status, (error) => errorMessage(error) || fallback, logAs);
 }
 
 const FAILURES = {
