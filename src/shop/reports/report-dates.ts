@@ -37,7 +37,7 @@ export function reportDate(value: unknown, fallback: string): string {
   return isValidBusinessDate(value) ? value : fallback;
 }
 
-/** Strict: any value that is sent, even an empty one, must be a date. The error message starts with `names`. */
+/** Every value that is sent, even an empty one, must be a date. The error message starts with `names`. */
 export function strictDate(value: unknown, names: string): string | undefined {
   if (value === undefined || isValidBusinessDate(value)) return value;
   throw new DateRangeRefusal('invalid_format', `${names} must use YYYY-MM-DD format`);
