@@ -3,6 +3,9 @@ import { adoptConnection, getCurrentSchemaVersion, getDatabase, getSettingsRevis
 import { registerOrderSearchFunctions } from './search-functions.ts';
 import { sqlValue } from './sql.ts';
 
+/** Each read fills a new page cache. Getting the driver's usual 16 MB from the system takes longer than it saves. */
+const CACHE_KIB = 4000;
+
 /** For a reader process: makes its connection a read-only one that sees the file as it is now, until it is closed. */
 export function openSnapshot(path: string): void {
   const db = new Database(path, { readonly: true });
@@ -11,6 +14,7 @@ export function openSnapshot(path: string): void {
   db.exec('BEGIN');
   // A transaction takes its snapshot with its first read.
   getCurrentSchemaVersion(db);
+  db.pragma(`cache_size = -${CACHE_KIB}`);
 }
 
 /** A snapshot lives for one read. That is too short to be worth filling a temporary index for. */

@@ -1,7 +1,9 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
+import { getDatabase } from '../../src/db/connection.ts';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
+import { shiftStockMovement } from '../../src/shop/closing/stock-movement.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
 import { report } from '../support/reports.ts';
@@ -68,6 +70,17 @@ it('keeps profit and stock values from those who may not see them', async () => 
   expect(await manager.get('/api/reports/money-period')).toMatchObject({ status: 403, body: { error: 'Forbidden' } });
   expect((await get('money-period?from=2026-01-01&to=2026-04-03')).day_count).toBe(93);
   expect((await (await shop.as('cashier')).get('/api/reports/x-report')).status).toBe(403);
+});
+
+it('sums the stock movements of a period without sorting them first', () => {
+  const db = getDatabase();
+  const prepare = vi.spyOn(db, 'prepare');
+  const period = { start: now(), end: now() };
+  shiftStockMovement(period.start, period.end);
+  const queries = prepare.mock.calls.map(([text]) => text);
+  const plans = queries.map((text) => db.prepare(`EXPLAIN QUERY PLAN ${text}`).all(period));
+  expect(plans).toHaveLength(2);
+  expect(JSON.stringify(plans)).not.toContain('GROUP BY');
 });
 
 it('shows a close whose shift is gone and whose lists are damaged, matching its checks by time', async () => {

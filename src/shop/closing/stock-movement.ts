@@ -13,6 +13,7 @@ const IS_DELIVERY = "m.reference_type IS 'purchase_receipt'";
 const within = (condition: string) => `TOTAL(m.quantity_delta) FILTER (WHERE m.created_at < @end AND ${condition})`;
 const AFTER_END = 'TOTAL(m.quantity_delta) FILTER (WHERE m.created_at >= @end)';
 
+// Both queries group by rowid, the order in which the items are read. Grouping by `id` would sort every movement first.
 // The movements of a variant's pool also have the product's id, but they never change the product's own stock.
 const PRODUCTS = `
   SELECT p.id, COALESCE(p.name, '') AS name, COALESCE(NULLIF(p.sale_unit, ''), 'each') AS unit,
@@ -23,7 +24,7 @@ const PRODUCTS = `
   FROM products p
   LEFT JOIN ${ORIGINAL_MOVEMENTS} m ON m.product_id = p.id AND ${MADE_SINCE_START} AND m.variant_id IS NULL
   WHERE p.deleted_at IS NULL AND p.is_active = 1 AND p.track_inventory = 1 AND COALESCE(p.inventory_product_id, '') = ''
-  GROUP BY p.id ORDER BY p.name COLLATE NOCASE, p.id`;
+  GROUP BY p.rowid ORDER BY p.name COLLATE NOCASE, p.id`;
 
 const SUPPLIES = `
   SELECT s.id, s.name, s.base_unit AS unit,
@@ -33,7 +34,7 @@ const SUPPLIES = `
     s.stock_quantity - ${AFTER_END} AS closing
   FROM supplies s JOIN supply_movements m ON m.supply_id = s.id AND m.created_at >= @start
   WHERE s.deleted_at IS NULL AND s.is_active = 1
-  GROUP BY s.id HAVING MIN(m.created_at) < @end ORDER BY s.name COLLATE NOCASE, s.id`;
+  GROUP BY s.rowid HAVING MIN(m.created_at) < @end ORDER BY s.name COLLATE NOCASE, s.id`;
 
 /**
  * Every tracked product, and every supply that moved, from `start` up to but not including `end`. It works back from

@@ -21,16 +21,17 @@ interface DatedAmount {
 export function runAccountingCheck() {
   const time = Date.now();
   const bounds = { start: toDbTimestamp(time - WINDOW_MS), end: toDbTimestamp(time) };
+  const sold = soldWithoutRecipe(bounds);
   return {
     window_start: bounds.start,
     window_end: bounds.end,
     checks: [
-      check('sold_without_cost', soldWithoutCost(bounds)),
+      check('sold_without_cost', sold.withoutCost),
       check('recipe_supplies_without_price', recipeSuppliesWithoutPrice()),
       check('staff_without_rate', staffWithoutRate(bounds)),
       check('manual_stock_expenses', manualStockExpenses(bounds)),
       check('uncounted_handover', uncountedHandover(bounds)),
-      check('not_stock_counted', notStockCounted(bounds)),
+      check('not_stock_counted', sold.notCounted),
     ],
   };
 }
@@ -39,37 +40,31 @@ function check<Item>(key: string, rows: readonly Item[]) {
   return { key, count: rows.length, items: rows.slice(0, ITEM_LIMIT) };
 }
 
-/**
- * Quantities sold of products that are not deleted and have no active recipe. `condition` may use the order line `i`,
- * the product `p` and the variant `v`.
- */
-function soldWithoutRecipe(bounds: Bounds, condition: string): ItemQuantity[] {
-  return sql<ItemQuantity>(`
+/** Only products whose next sale would lack a cost as well. */
+const LACKS_COST = `NOT s.cost_known AND COALESCE(v.last_pack_cost_cents, p.last_pack_cost_cents, 0) <= 0
+  AND COALESCE(v.cost_price, 0) <= 0 AND COALESCE(p.cost, 0) <= 0`;
+
+/** The product's stock is not tracked, so a delivery never increases it. */
+const NOT_COUNTED =
+  'i.recipe_snapshot IS NULL AND COALESCE(p.track_inventory, 0) = 0 AND p.inventory_product_id IS NULL';
+
+/** Quantities sold of products that are not deleted and have no active recipe. The lines are read once for both lists. */
+function soldWithoutRecipe(bounds: Bounds) {
+  const rows = sql<{ name: string; without_cost: number | null; not_counted: number | null }>(`
     WITH ${SETTLED_LINES}
-    SELECT s.product_name AS name, TOTAL(s.quantity) AS quantity FROM settled_lines AS s
+    SELECT s.product_name AS name, SUM(s.quantity) FILTER (WHERE ${LACKS_COST}) AS without_cost,
+      SUM(s.quantity) FILTER (WHERE ${NOT_COUNTED}) AS not_counted
+    FROM settled_lines AS s
     CROSS JOIN order_items AS i ON i.id = s.order_item_id
     CROSS JOIN products AS p ON p.id = s.product_id
     LEFT JOIN product_variants AS v ON v.id = i.variant_id
     WHERE p.deleted_at IS NULL AND NOT EXISTS (SELECT 1 FROM recipes WHERE product_id = p.id AND is_active = 1)
-      AND ${condition}
-    GROUP BY s.product_name ORDER BY 2 DESC, 1`).all(bounds);
-}
-
-/** Only products whose next sale would lack a cost as well. */
-function soldWithoutCost(bounds: Bounds): ItemQuantity[] {
-  return soldWithoutRecipe(
-    bounds,
-    `NOT s.cost_known AND COALESCE(v.last_pack_cost_cents, p.last_pack_cost_cents, 0) <= 0
-     AND COALESCE(v.cost_price, 0) <= 0 AND COALESCE(p.cost, 0) <= 0`,
-  );
-}
-
-/** Sold products whose stock is not tracked, so a delivery never increases it. */
-function notStockCounted(bounds: Bounds): ItemQuantity[] {
-  return soldWithoutRecipe(
-    bounds,
-    'i.recipe_snapshot IS NULL AND COALESCE(p.track_inventory, 0) = 0 AND p.inventory_product_id IS NULL',
-  );
+    GROUP BY s.product_name ORDER BY s.product_name`).all(bounds);
+  const largestFirst = (column: 'without_cost' | 'not_counted'): ItemQuantity[] =>
+    rows
+      .flatMap(({ name, [column]: quantity }) => (quantity === null ? [] : [{ name, quantity }]))
+      .sort((a, b) => b.quantity - a.quantity);
+  return { withoutCost: largestFirst('without_cost'), notCounted: largestFirst('not_counted') };
 }
 
 function recipeSuppliesWithoutPrice() {
