@@ -37,6 +37,11 @@ function longReads({ tableIds }: Cafe): Record<string, string> {
   const always = dates(allDays);
   return {
     'financial summary': `reports/financial-summary?${always}`,
+    // These three grow with the open shift, so they come early. Beside the longest reads the till makes thousands of
+    // sales, but hardly any in a build that blocks it, and the two builds would no longer read the same shop.
+    'accounting check': 'reports/accounting-check',
+    'money, 93 days': `reports/money-period?${period(93)}`,
+    'payroll, 93 days': `payroll?${period(93)}`,
     'tax components': `reports/tax-components?${always}`,
     'price exceptions': `reports/price-exceptions?${always}`,
     sales: `reports/sales?${always}`,
@@ -45,13 +50,10 @@ function longReads({ tableIds }: Cafe): Record<string, string> {
     'table report': 'reports/tables',
     'insights, 365 days': `reports/insights?${dates(365)}`,
     'staff analytics, 366 days': `reports/staff-analytics?${period(366)}`,
-    'accounting check': 'reports/accounting-check',
     'stamp card': `reports/stamp-card?${always}`,
     'loyalty bonus': `reports/loyalty-bonus?${always}`,
     'shift closes': `reports/shift-closures?${period(allDays)}`,
     "the first day's stock": `reports/day-stock?date=${dateDaysAgo(options.days)}`,
-    'money, 93 days': `reports/money-period?${period(93)}`,
-    'payroll, 93 days': `payroll?${period(93)}`,
     'sales workbook, 93 days': `reports/daily-sales/export?format=xlsx&${period(93)}`,
     'sales CSV, 93 days': `reports/daily-sales/export?format=csv&part=payments&${period(93)}`,
     'sales page, 93 days': `reports/daily-sales/export?format=html&${period(93)}`,
