@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import Database from 'better-sqlite3';
+import { openSqlite } from '../src/platform/sqlite.ts';
 import { type Cafe, MASTER_PIN, signIn } from './cafe.ts';
 import { dateDaysAgo } from './history.ts';
 import { launchRegister, restoreBackup } from './processes.ts';
@@ -69,7 +69,7 @@ function fillBackupFolder(directory: string): string {
 }
 
 async function timeOwnCopy(source: string, target: string): Promise<number> {
-  const db = new Database(source, { readonly: true });
+  const db = openSqlite(source, { readonly: true });
   const duration = await timed(() => db.backup(target));
   db.close();
   return duration;

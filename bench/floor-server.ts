@@ -1,11 +1,11 @@
 /** The least that a server of this kind can cost: Express, SQLite with the register's pragmas, four inserts a request. */
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import express from 'express';
+import { openSqlite } from '../src/platform/sqlite.ts';
 
 const TABLES = ['first', 'second', 'third', 'fourth'];
 
-const db = new Database(join(process.argv[2] ?? '.', 'floor.db'));
+const db = openSqlite(join(process.argv[2] ?? '.', 'floor.db'));
 db.pragma('journal_mode = WAL');
 db.pragma('synchronous = NORMAL');
 db.pragma('busy_timeout = 5000');

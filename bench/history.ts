@@ -3,7 +3,8 @@
  * and is then copied to each earlier date and removed.
  */
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
+import type { Database } from 'better-sqlite3';
+import { openSqlite } from '../src/platform/sqlite.ts';
 import { type Cafe, enableLoyalty, signIn } from './cafe.ts';
 import { options } from './options.ts';
 import { launchRegister } from './processes.ts';
@@ -105,8 +106,8 @@ export async function addHistory(dataDir: string, cafe: Cafe): Promise<void> {
   });
 }
 
-function rewrite(dataDir: string, change: (db: Database.Database) => void): void {
-  const db = new Database(join(dataDir, 'mirel.db'));
+function rewrite(dataDir: string, change: (db: Database) => void): void {
+  const db = openSqlite(join(dataDir, 'mirel.db'));
   db.exec(
     'PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA foreign_keys = OFF; PRAGMA cache_size = -200000',
   );
@@ -128,7 +129,7 @@ export function addCustomers(dataDir: string): void {
   rewrite(dataDir, insertCustomers);
 }
 
-function insertCustomers(db: Database.Database): void {
+function insertCustomers(db: Database): void {
   const insert = db.prepare(
     "INSERT INTO customers (id, name, phone, country_code, created_at) VALUES (?, ?, ?, '+1', ?)",
   );
@@ -139,7 +140,7 @@ function insertCustomers(db: Database.Database): void {
   }
 }
 
-function copyModelDay(db: Database.Database): void {
+function copyModelDay(db: Database): void {
   const today = dateDaysAgo(0);
   for (const [table, { changes, where = 'TRUE' }] of Object.entries(DAY_TABLES)) {
     const isOfModelDay = `id < ${ID_STEP} AND ${where}`;
@@ -160,7 +161,7 @@ function copyModelDay(db: Database.Database): void {
  * Dates the opening stock before the history, restarts today's numbers at 1, continues the Z numbers, and sets the
  * stock to its ledger's total.
  */
-function settleBooks(db: Database.Database): void {
+function settleBooks(db: Database): void {
   db.exec(`
     UPDATE inventory_movements SET created_at = date(created_at, '-${DAYS} days') || ' 00:00:00' WHERE id < ${ID_STEP};
     UPDATE supply_movements SET created_at = date(created_at, '-${DAYS} days') || ' 00:00:00' WHERE id < ${ID_STEP};

@@ -32,7 +32,14 @@ export interface Server {
 export function buildServers(): void {
   if (!options.build)
     execFileSync(process.execPath, ['--import', 'tsx', 'scripts/build.ts', BUILD_FOLDER], { stdio: 'inherit' });
-  buildSync({ entryPoints: ['bench/floor-server.ts'], outfile: FLOOR, format: 'esm', platform: 'node' });
+  buildSync({
+    entryPoints: ['bench/floor-server.ts'],
+    outfile: FLOOR,
+    bundle: true,
+    packages: 'external',
+    format: 'esm',
+    platform: 'node',
+  });
 }
 
 export function launchRegister(dataDir: string, build = MEASURED_BUILD): Promise<Server> {

@@ -23,14 +23,7 @@ const REGISTER: BuildOptions = {
 
 rmSync(outdir, { recursive: true, force: true });
 await build({ ...REGISTER, entryPoints: { server: 'src/server.ts', reader }, outdir });
-
-// Version 13 of the SQLite package runs under Electron without being compiled again, but it crashes on Node 20.
-await build({
-  ...REGISTER,
-  entryPoints: { main: 'src/desktop/main.ts', reader },
-  outdir: desktopDir,
-  alias: { 'better-sqlite3': 'better-sqlite3-desktop' },
-});
+await build({ ...REGISTER, entryPoints: { main: 'src/desktop/main.ts', reader }, outdir: desktopDir });
 
 // A sandboxed bridge script can load only Electron, and only as CommonJS, so each is bundled into one file.
 await build({

@@ -1,8 +1,8 @@
-import Database from 'better-sqlite3';
+import { openSqlite } from '../platform/sqlite.ts';
 
 /** Turns a copy of the database into a backup: one self-contained file, stamped with its schema and app version. */
 export function stampBackupFile(path: string, schemaVersion: number, appVersion: string): void {
-  const backup = new Database(path);
+  const backup = openSqlite(path);
   try {
     backup.pragma('journal_mode = DELETE');
     backup.transaction(() => {

@@ -1,8 +1,9 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import Database from 'better-sqlite3';
+import type { Database } from 'better-sqlite3';
 import { host } from '../platform/host.ts';
 import { log } from '../platform/log.ts';
+import { loadSqlite, openSqlite } from '../platform/sqlite.ts';
 import { assertWritable } from '../platform/startup-error.ts';
 import { adoptConnection, assertDatabaseAccessOpen, bumpSettingsRevision, closeDatabase } from './connection.ts';
 import { runStartupIntegrityCheck } from './health.ts';
@@ -38,6 +39,8 @@ export function initDatabase(
   const backupDir = getBackupDir();
   mkdirSync(backupDir, { recursive: true });
   if (recoverInterruptedReplacement) {
+    // Without its driver, the recovery would take every file for a damaged one.
+    loadSqlite();
     recoverInterruptedDatabaseReplacement(dbPath, backupDir);
     assertDatabaseNotLost(dbPath);
   }
@@ -68,9 +71,9 @@ export function initDatabase(
  * A file that is refused never becomes the live connection, so nothing can write to it. File permissions are checked
  * first: SQLite opens a read-only file without an error, and leaves read-only "-wal" and "-shm" files beside it.
  */
-function openSupportedFile(dbPath: string): Database.Database {
+function openSupportedFile(dbPath: string): Database {
   for (const path of [dirname(dbPath), dbPath, ...companionsOf(dbPath)]) assertWritable(path);
-  const db = new Database(dbPath);
+  const db = openSqlite(dbPath);
   try {
     supportedVersion(db);
     return db;

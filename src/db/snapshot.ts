@@ -1,4 +1,4 @@
-import Database from 'better-sqlite3';
+import { openSqlite } from '../platform/sqlite.ts';
 import { adoptConnection, getCurrentSchemaVersion, getDatabase, getSettingsRevision } from './connection.ts';
 import { registerOrderSearchFunctions } from './search-functions.ts';
 import { sqlValue } from './sql.ts';
@@ -8,7 +8,7 @@ const CACHE_KIB = 4000;
 
 /** For a reader process: makes its connection a read-only one that sees the file as it is now, until it is closed. */
 export function openSnapshot(path: string): void {
-  const db = new Database(path, { readonly: true });
+  const db = openSqlite(path, { readonly: true });
   adoptConnection(db);
   registerOrderSearchFunctions(db);
   db.exec('BEGIN');

@@ -1,9 +1,10 @@
-import Database from 'better-sqlite3';
+import type { Database } from 'better-sqlite3';
 import { errorCode, errorMessage } from '../rules/errors.ts';
+import { openSqlite } from './sqlite.ts';
 import { assertWritable, StartupError } from './startup-error.ts';
 
 /** Kept for the life of the process: a garbage-collected connection would release its lock. */
-const heldLocks: Database.Database[] = [];
+const heldLocks: Database[] = [];
 
 /**
  * Takes an operating-system lock on the file, so that even a killed process leaves none behind.
@@ -12,14 +13,15 @@ const heldLocks: Database.Database[] = [];
 export function acquireFileLock(path: string): boolean {
   // SQLite opens a file that it may not write to as read-only, and then reports success without the exclusive lock.
   assertWritable(path);
-  let lock: Database.Database | undefined;
+  let lock: Database | undefined;
   try {
-    lock = new Database(path, { timeout: 0 });
+    lock = openSqlite(path, { timeout: 0 });
     lock.pragma('journal_mode = MEMORY');
     lock.exec('BEGIN EXCLUSIVE');
   } catch (error) {
     lock?.close();
     if (errorCode(error) === 'SQLITE_BUSY') return false;
+    if (error instanceof StartupError) throw error;
     throw new StartupError(
       `Cannot use the lock file ${path} (${errorMessage(error)}). It holds no data: make sure that no register runs on this folder, delete the file, and start again.`,
       { cause: error },

@@ -2,7 +2,6 @@ import { existsSync, linkSync, readdirSync, readFileSync, symlinkSync, utimesSyn
 import { type IncomingMessage, request } from 'node:http';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import Database from 'better-sqlite3';
 import { expect, it, vi } from 'vitest';
 import { isManagedBackupFile } from '../../src/backup/files/catalogue.ts';
 import { createBackup } from '../../src/backup/files/create.ts';
@@ -11,6 +10,7 @@ import { getDatabase } from '../../src/db/connection.ts';
 import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
 import { getBackupDir, getDbPath } from '../../src/db/paths.ts';
 import { host } from '../../src/platform/host.ts';
+import { openSqlite } from '../../src/platform/sqlite.ts';
 import { backUp, backupFolder, tamper, useBackupShop, WITH_PIN } from '../support/backup.ts';
 import { emailOf, MASTER_PIN } from '../support/shop.ts';
 
@@ -24,7 +24,7 @@ it('makes one stamped, self-contained file', async () => {
     appVersion: host().version,
     backupCreatedAt: '2026-03-10T12:00:00.000Z',
   });
-  const plain = new Database(made.path, { readonly: true });
+  const plain = openSqlite(made.path, { readonly: true });
   expect(plain.pragma('journal_mode', { simple: true })).toBe('delete');
   expect(plain.prepare('SELECT email FROM users').pluck().all()).toEqual([emailOf('owner')]);
   plain.close();
@@ -146,7 +146,7 @@ it('sends a snapshot for the PIN in the body, never in the query, and then remov
     request(`${shop.owner.origin}/api/db/download`, { headers, agent: false }, resolve).end(body),
   );
   expect(response.headers['content-disposition']).toMatch(/^attachment;.*mirel-database-2026-03-10T12-00-00-000Z\.db/);
-  const snapshot = new Database(await buffer(response));
+  const snapshot = openSqlite(await buffer(response));
   expect(snapshot.prepare('SELECT COUNT(*) FROM users').pluck().get()).toBe(1);
   snapshot.close();
   await vi.waitFor(() => expect(readdirSync(shop.dataDir).join()).not.toContain('.mirel-download-'), 10_000);

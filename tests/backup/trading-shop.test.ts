@@ -1,7 +1,7 @@
-import Database from 'better-sqlite3';
 import { expect, it, onTestFinished } from 'vitest';
 import { getDatabase } from '../../src/db/connection.ts';
 import { getDbPath } from '../../src/db/paths.ts';
+import { openSqlite } from '../../src/platform/sqlite.ts';
 import { backUp, restore, tamper, useBackupShop, WITH_PIN } from '../support/backup.ts';
 import { addCustomer } from '../support/customers.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
@@ -69,7 +69,7 @@ it.each([
 
 it('does not restore while another program’s read keeps the latest sale out of the snapshot', async () => {
   const backup = await backUp(shop);
-  const reader = new Database(getDbPath(), { readonly: true });
+  const reader = openSqlite(getDbPath(), { readonly: true });
   onTestFinished(() => void reader.close());
   reader.exec('BEGIN; SELECT COUNT(*) FROM orders');
   await sell(shop.owner, [line(menu.tea)]);

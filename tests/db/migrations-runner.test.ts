@@ -1,10 +1,11 @@
 import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
+import type { Database } from 'better-sqlite3';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { LATEST_SCHEMA_VERSION, MIGRATIONS } from '../../src/db/migrations/registry.ts';
 import { runMigrations, SchemaVersionMismatchError } from '../../src/db/migrations/runner.ts';
+import { openSqlite } from '../../src/platform/sqlite.ts';
 import { databaseAt, rows } from './schema-history.ts';
 
 let folder: string;
@@ -16,17 +17,17 @@ beforeEach(() => {
 
 const backupDir = () => join(folder, 'backups');
 const backups = () => readdirSync(backupDir()).sort();
-const start = (db: Database.Database) => runMigrations(db, { backupDir: backupDir(), appVersion: '9.8.7' });
-const versionOf = (db: Database.Database) => db.pragma('user_version', { simple: true });
+const start = (db: Database) => runMigrations(db, { backupDir: backupDir(), appVersion: '9.8.7' });
+const versionOf = (db: Database) => db.pragma('user_version', { simple: true });
 
-function fileAt(version: number): Database.Database {
+function fileAt(version: number): Database {
   const db = databaseAt(version, join(folder, 'mirel.db'));
   db.pragma('journal_mode = WAL');
   return db;
 }
 
 function readBackup(query: string): unknown[] {
-  const backup = new Database(join(backupDir(), backups()[0] ?? ''), { readonly: true });
+  const backup = openSqlite(join(backupDir(), backups()[0] ?? ''), { readonly: true });
   try {
     return rows(backup, query);
   } finally {

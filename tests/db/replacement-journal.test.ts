@@ -12,7 +12,6 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, join } from 'node:path';
-import Database from 'better-sqlite3';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { closeDatabase, getDatabase, isDatabaseOpen } from '../../src/db/connection.ts';
 import { getDbHealth } from '../../src/db/health.ts';
@@ -34,6 +33,7 @@ import {
 import { retainRestoreSafetyCopy } from '../../src/db/replacement/safety-copy.ts';
 import { getSettingValue, upsertSetting } from '../../src/db/settings/settings-store.ts';
 import { host } from '../../src/platform/host.ts';
+import { openSqlite } from '../../src/platform/sqlite.ts';
 import { damageLiveDatabase } from '../support/backup.ts';
 import { clock } from '../support/clock.ts';
 import { addRow, openNewDatabase, useDataFolder } from '../support/data-folder.ts';
@@ -56,6 +56,12 @@ vi.mock('node:fs', async (importOriginal) => {
 
 useDataFolder();
 beforeEach(openOldShop);
+
+/** Arguments for Node, which then does this to the live database as another program would. */
+function visit(work: string): string[] {
+  const script = `import { openSqlite } from './src/platform/sqlite.ts'; openSqlite(process.argv[1])${work}`;
+  return ['--import', 'tsx', '--input-type=module', '-e', script, getDbPath()];
+}
 
 function openOldShop(): void {
   openNewDatabase();
@@ -168,8 +174,7 @@ describe('a journal', () => {
 
   it('leaves the connection its locks, so that another program cannot delete the log under it', () => {
     replaceAndCommit();
-    const visit = "new (require('better-sqlite3'))(process.argv[1]).exec('SELECT * FROM settings').close()";
-    execFileSync(process.execPath, ['-e', visit, getDbPath()]);
+    execFileSync(process.execPath, visit(".exec('SELECT * FROM settings').close()"));
     expect(existsSync(`${getDbPath()}-wal`)).toBe(true);
   });
 });
@@ -204,10 +209,9 @@ describe('start-up recovery', () => {
     closeDatabase();
     rmSync(getDbPath());
     // Killed in the first write to a new file, as in a wipe. The tiny cache makes SQLite write before the commit.
-    const write = `new (require('better-sqlite3'))(process.argv[1])
-      .exec('PRAGMA cache_size = 1; BEGIN; CREATE TABLE t AS SELECT zeroblob(100000)');
+    const write = `.exec('PRAGMA cache_size = 1; BEGIN; CREATE TABLE t AS SELECT zeroblob(100000)');
       process.kill(process.pid, 'SIGKILL')`;
-    spawnSync(process.execPath, ['-e', write, getDbPath()]);
+    spawnSync(process.execPath, visit(write));
     expect(existsSync(`${getDbPath()}-journal`)).toBe(true);
     expect(shopAfterRestart()).toBe('old');
   });
@@ -280,7 +284,7 @@ describe('a database file', () => {
     ["PRAGMA foreign_keys = OFF; INSERT INTO bills (bill_number, order_id) VALUES ('B', 99)", false],
   ])('after "%s" is healthy: %s', (change, healthy) => {
     closeDatabase();
-    new Database(getDbPath()).exec(change).close();
+    openSqlite(getDbPath()).exec(change).close();
     expect(isHealthyDatabaseFile(getDbPath(), new Set(), false)).toBe(healthy);
     expect(readdirSync(host().dataDir).filter((name) => name.startsWith('mirel.db'))).toEqual(['mirel.db']);
   });

@@ -1,4 +1,3 @@
-import Database from 'better-sqlite3';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { getDatabase, getSettingsRevision } from '../../src/db/connection.ts';
 import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
@@ -11,10 +10,11 @@ import {
   getRecoverySchemaReference,
 } from '../../src/db/schema/reference.ts';
 import { getTables } from '../../src/db/tables.ts';
+import { openSqlite } from '../../src/platform/sqlite.ts';
 import { addRow, openNewDatabase, useDataFolder } from '../support/data-folder.ts';
 
 describe('schema definitions', () => {
-  const definitionsOf = (ddl: string) => getSchemaDefinitions(new Database(':memory:').exec(ddl));
+  const definitionsOf = (ddl: string) => getSchemaDefinitions(openSqlite(':memory:').exec(ddl));
   const table = "CREATE TABLE t (a TEXT NOT NULL DEFAULT '0' CHECK (a IN ('x)', 'y')), b TEXT REFERENCES t (a))";
 
   it('are the same however a table came to be', () => {

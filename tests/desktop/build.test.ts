@@ -10,20 +10,18 @@ function packagesLoadedIn(folder: string, extension: string): Set<string | undef
   return new Set([...code.matchAll(/(?:\bfrom |\b(?:require|import)\()"([^."][^"]*)"/g)].map(([, name]) => name));
 }
 
-it('builds bridge scripts that load only Electron, and gives each entry its own SQLite package', () => {
+it('builds bridge scripts that load only Electron, and a windowless register that never loads it', () => {
   const dist = dirname(buildServer());
   const desktop = join(dist, 'desktop');
-  const special = (folder: string) =>
-    [...packagesLoadedIn(folder, '.js')].filter((name) => /^(better-sqlite3.*|electron)$/.test(name ?? '')).sort();
 
   expect(readdirSync(desktop)).toEqual(expect.arrayContaining(['main.js', 'preload.cjs', 'raster-preload.cjs']));
   expect([...packagesLoadedIn(desktop, '.cjs')]).toEqual(['electron']);
-  expect(special(desktop)).toEqual(['better-sqlite3-desktop', 'electron']);
-  expect(special(dist)).toEqual(['better-sqlite3']);
+  expect(packagesLoadedIn(desktop, '.js')).toContain('electron');
+  expect(packagesLoadedIn(dist, '.js')).not.toContain('electron');
 }, 90_000);
 
 // The package says so itself, but "npm ci" reads only the lock file, and "npm install" drops the line from there.
-it('keeps "npm ci" from running node-gyp, which needs Python and make, for the desktop’s SQLite package', () => {
+it('keeps "npm ci" from running node-gyp, which needs Python and make, for a compiled SQLite package', () => {
   const { packages } = JSON.parse(readFileSync('package-lock.json', 'utf8'));
-  expect(packages['node_modules/better-sqlite3-desktop']).toMatchObject({ gypfile: false });
+  expect(packages['node_modules/better-sqlite3']).toMatchObject({ gypfile: false });
 });

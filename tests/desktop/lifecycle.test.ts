@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import { describe, expect, it, vi } from 'vitest';
+import { openSqlite } from '../../src/platform/sqlite.ts';
 import { DAY_MS } from '../../src/rules/durations.ts';
 import type { Json } from '../support/client.ts';
 import { addProduct } from '../support/menu.ts';
@@ -22,7 +22,7 @@ function newest(electron: FakeElectron) {
 
 /** The capture points in the failure log that the ended process left behind. */
 function capturedIn(dataDir: string): unknown[] {
-  const db = new Database(join(dataDir, 'mirel.db'));
+  const db = openSqlite(join(dataDir, 'mirel.db'));
   const points = db
     .prepare("SELECT metadata_json ->> 'capture_point' FROM local_diagnostics ORDER BY id")
     .pluck()

@@ -1,10 +1,10 @@
-import Database from 'better-sqlite3';
 import { describe, expect, it } from 'vitest';
 import { getDatabase, withTxn } from '../../src/db/connection.ts';
 import { getDbPath } from '../../src/db/paths.ts';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
+import { openSqlite } from '../../src/platform/sqlite.ts';
 import { computeDayAggregates, expectedCashFromAggregates } from '../../src/shop/drawer/aggregates.ts';
 import { shiftUnpaidBillsInWindow } from '../../src/shop/drawer/close-guards.ts';
 import { paymentMethodBreakdown } from '../../src/shop/drawer/payment-methods.ts';
@@ -165,7 +165,7 @@ describe('a shift', () => {
     sql('DELETE FROM bills WHERE id = ?').run(first);
     expect(expected()).toBe(600);
 
-    const other = new Database(getDbPath());
+    const other = openSqlite(getDbPath());
     other.prepare(setPayments).run(JSON.stringify(lines(8)), third);
     other.close();
     expect(expected()).toBe(1400);

@@ -1,5 +1,5 @@
 /** The ways in which an operator starts and stops the built register. */
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { buildServer, emptyFolder, launchBuilt, launchProgram } from '../support/process.ts';
@@ -49,4 +49,15 @@ it('shuts down when "npm start" is told to stop', async () => {
   npm.child.kill('SIGTERM');
   await npm.says('[DB] Database closed');
   expect(await npm.exitCode).toBe(0);
+});
+
+it('says in one line that the SQLite driver cannot be loaded', async () => {
+  const server = buildServer();
+  const packages = join(dirname(dirname(server)), 'node_modules');
+  for (const name of readdirSync(packages).filter((name) => name.startsWith('better-sqlite3'))) {
+    rmSync(join(packages, name));
+  }
+  const run = launchBuilt([server], emptyFolder());
+  expect(await run.exitCode).toBe(1);
+  expect(run.output()).toMatch(/\nFailed to start Mirel: Cannot load the SQLite driver \(Cannot find module .+\n$/);
 });

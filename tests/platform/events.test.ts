@@ -1,11 +1,11 @@
-import Database from 'better-sqlite3';
 import { afterAll, beforeEach, expect, it } from 'vitest';
 import { adoptConnection, closeDatabase, getDatabase, withTxn } from '../../src/db/connection.ts';
+import { openSqlite } from '../../src/platform/sqlite.ts';
 import { emit, on } from '../../src/shop/events.ts';
 
 let heard: { sessionId: number; inTransaction: boolean }[];
 
-adoptConnection(new Database(':memory:'));
+adoptConnection(openSqlite(':memory:'));
 on('shiftClosed', () => {
   throw new Error('a broken listener');
 });

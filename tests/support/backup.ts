@@ -1,6 +1,5 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import { beforeEach } from 'vitest';
 import { pickRestoreFile } from '../../src/backup/restore/file-selection.ts';
 import { closeDatabase } from '../../src/db/connection.ts';
@@ -8,6 +7,7 @@ import { initDatabase } from '../../src/db/open.ts';
 import { getBackupDir, getDbPath } from '../../src/db/paths.ts';
 import { registerOrderSearchFunctions } from '../../src/db/search-functions.ts';
 import { host } from '../../src/platform/host.ts';
+import { openSqlite } from '../../src/platform/sqlite.ts';
 import type { Reply } from './client.ts';
 import { MASTER_PIN, type Shop, type ShopOptions, useShop } from './shop.ts';
 
@@ -42,7 +42,7 @@ export async function restore(shop: Shop, path: string): Promise<Reply> {
 
 /** Changes a backup file as another program would. */
 export function tamper(path: string, script: string): void {
-  const db = new Database(path);
+  const db = openSqlite(path);
   registerOrderSearchFunctions(db);
   db.pragma('foreign_keys = OFF');
   db.exec(script);
@@ -56,7 +56,7 @@ export function damage(path: string, ...names: string[]): void {
 
 /** With `lastBytes`, only the end of each page, which is where its first rows lie. */
 export function zeroPages(path: string, names: string[], lastBytes?: number): void {
-  const db = new Database(path);
+  const db = openSqlite(path);
   const size = Number(db.pragma('page_size', { simple: true }));
   const rootPage = db.prepare('SELECT rootpage FROM sqlite_master WHERE name = ?').pluck();
   const pages = names.map((name) => Number(rootPage.get(name)));

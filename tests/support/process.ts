@@ -21,26 +21,24 @@ export function launch(dataDir: string, env: Record<string, string> = {}, nodeOp
   return launchNode(['--import', 'tsx', ...nodeOptions, 'src/server.ts'], dataDir, env);
 }
 
-/** The Node and the SQLite package that the built register runs on. A peer test names the desktop build's. */
-export const builtRuntime = { node: process.execPath, sqlite: 'better-sqlite3' };
-
 /** Builds the register beside its manifest and its production packages, and gives the path of the built entry point. */
 export function buildServer(): string {
   const root = emptyFolder();
   execFileSync(process.execPath, ['--import', 'tsx', 'scripts/build.ts', join(root, 'dist')]);
   copyFileSync('package.json', join(root, 'package.json'));
   // Without Electron's updater, which a register without a window must never need.
-  for (const name of Object.keys(manifest.dependencies).filter((name) => name !== 'electron-updater')) {
+  const packages = Object.keys({ ...manifest.dependencies, ...manifest.optionalDependencies });
+  for (const name of packages.filter((name) => name !== 'electron-updater')) {
     const link = join(root, 'node_modules', name);
     mkdirSync(dirname(link), { recursive: true });
-    symlinkSync(resolve('node_modules', name === 'better-sqlite3' ? builtRuntime.sqlite : name), link, 'junction');
+    symlinkSync(resolve('node_modules', name), link, 'junction');
   }
   return join(root, 'dist', 'server.js');
 }
 
 /** The built entry point and its arguments, started from the root folder as a service manager would. */
 export function launchBuilt(args: string[], dataDir: string) {
-  return launchProgram(builtRuntime.node, args, dataDir, { cwd: '/' });
+  return launchProgram(process.execPath, args, dataDir, { cwd: '/' });
 }
 
 export function launchNode(args: string[], dataDir: string, env: Record<string, string> = {}) {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import { expect, it, onTestFinished } from 'vitest';
+import { openSqlite } from '../../src/platform/sqlite.ts';
 import { sumOf } from '../../src/rules/lists.ts';
 import type { Client, Json } from '../support/client.ts';
 import { addProduct } from '../support/menu.ts';
@@ -111,7 +111,7 @@ it('keeps every acknowledged sale exactly once, however often it is killed', { t
   expect(shift.expected_cash_cents).toBe(FLOAT_CENTS + cakesSold * 500);
 
   await register.kill();
-  const db = new Database(join(folder, 'mirel.db'), { fileMustExist: true });
+  const db = openSqlite(join(folder, 'mirel.db'), { fileMustExist: true });
   onTestFinished(() => void db.close());
   const rows = (text: string, ...values: string[]) => db.prepare<string[], Json>(text).all(...values);
   expect(db.pragma('integrity_check', { simple: true })).toBe('ok');

@@ -1,5 +1,5 @@
 import { writeFileSync } from 'node:fs';
-import Database from 'better-sqlite3';
+import type { Database } from 'better-sqlite3';
 import { stampBackupFile } from '../../db/backup-stamp.ts';
 import { getCurrentSchemaVersion } from '../../db/connection.ts';
 import { readIfPossible } from '../../db/replacement/unreadable.ts';
@@ -8,6 +8,7 @@ import { registerOrderSearchFunctions } from '../../db/search-functions.ts';
 import { getTables, quoteIdentifier } from '../../db/tables.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
+import { openSqlite } from '../../platform/sqlite.ts';
 import { rebuildSearchIndex } from '../derived-data.ts';
 import { enforceForeignKeys } from '../foreign-keys.ts';
 import { insertSnapshotRows, readAllRows } from '../rows.ts';
@@ -25,7 +26,7 @@ export interface RebuiltFile {
 export function buildRestoredFile(
   stagedPath: string,
   backupTables: Tables,
-  live: Database.Database,
+  live: Database,
   signal?: AbortSignal,
 ): RebuiltFile {
   const path = `${stagedPath}.rebuilt`;
@@ -34,7 +35,7 @@ export function buildRestoredFile(
   const empty = readIdealSchema(version, (ideal) => ideal.serialize());
   writeFileSync(path, empty);
 
-  const db = new Database(path);
+  const db = openSqlite(path);
   let tables: Tables;
   try {
     registerOrderSearchFunctions(db);

@@ -1,4 +1,4 @@
-import Database from 'better-sqlite3';
+import type { Database } from 'better-sqlite3';
 import { getCurrentSchemaVersion } from '../../db/connection.ts';
 import { readDatabaseFile } from '../../db/replacement/file-health.ts';
 import { isRegularFile } from '../../db/replacement/files.ts';
@@ -9,6 +9,7 @@ import { findSchemaDeviation, getRecoverySchemaReference, type ReferenceSchema }
 import { sqlValue } from '../../db/sql.ts';
 import { getTables } from '../../db/tables.ts';
 import { log } from '../../platform/log.ts';
+import { openSqlite } from '../../platform/sqlite.ts';
 import { parseCanonicalSchemaVersion } from '../../rules/backup-names.ts';
 import { reasonOf } from '../failures.ts';
 import { readStamp } from '../files/stamp.ts';
@@ -17,13 +18,13 @@ import { validateInventoryLedgerReplacement } from '../ledger/checks.ts';
 import { inspectInventoryLedger, readStockToReplace } from '../ledger/stored-ledger.ts';
 import { hasCompanions } from './staging.ts';
 
-type Connection = Database.Database;
+type Connection = Database;
 
 /** Adds what is missing from the staged copy's schema, so that a lost index does not make the backup unusable. */
 export function repairStagedBackupSchema(path: string, version: number): void {
   let staged: Connection | undefined;
   try {
-    staged = new Database(path, { fileMustExist: true });
+    staged = openSqlite(path, { fileMustExist: true });
     if (getCurrentSchemaVersion(staged) !== version) return;
     const { applied, errors } = applySafeFixes(undefined, staged);
     if (applied.length > 0) {

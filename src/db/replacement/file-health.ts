@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs';
-import Database from 'better-sqlite3';
+import type { Database } from 'better-sqlite3';
+import { openSqlite } from '../../platform/sqlite.ts';
 import { getCurrentSchemaVersion } from '../connection.ts';
 import { LATEST_SCHEMA_VERSION } from '../migrations/registry.ts';
 import { getSchemaDefinitions } from '../schema/definitions.ts';
@@ -32,7 +33,7 @@ export function isHealthyDatabaseFile(
 }
 
 /** Never throws. SQLite throws for a page that is too damaged to describe, and that counts as a failed check. */
-export function passesIntegrityCheck(db: Database.Database): boolean {
+export function passesIntegrityCheck(db: Database): boolean {
   try {
     return db.pragma('main.integrity_check', { simple: true }) === 'ok';
   } catch {
@@ -54,9 +55,9 @@ export function isUsableSnapshot(path: string): boolean {
 }
 
 /** A read-only connection creates "-wal" and "-shm" files but cannot remove them, so this removes those it created. */
-export function readDatabaseFile<T>(path: string, read: (db: Database.Database) => T): T {
+export function readDatabaseFile<T>(path: string, read: (db: Database) => T): T {
   const hadCompanions = companionsOf(path).some(pathEntryExists);
-  const db = new Database(path, { readonly: true, fileMustExist: true });
+  const db = openSqlite(path, { readonly: true, fileMustExist: true });
   try {
     return read(db);
   } finally {
@@ -69,12 +70,12 @@ function isSupportedVersion(version: number): boolean {
   return version >= 1 && version <= LATEST_SCHEMA_VERSION;
 }
 
-function stampedVersion(db: Database.Database): unknown {
+function stampedVersion(db: Database): unknown {
   return sqlValue("SELECT value FROM _mirel_meta WHERE key = 'schema_version'", db).get();
 }
 
 /** An extra column is allowed. Any other extra, missing or different object is a mismatch. */
-function matchesReference(db: Database.Database, version: number): boolean {
+function matchesReference(db: Database, version: number): boolean {
   const reference = getRecoverySchemaReference(version);
   return !findSchemaDeviation(getSchemaDefinitions(db, reference.tables), reference);
 }

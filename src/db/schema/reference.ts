@@ -1,4 +1,5 @@
-import Database from 'better-sqlite3';
+import type { Database } from 'better-sqlite3';
+import { openSqlite } from '../../platform/sqlite.ts';
 import { addUpgradeLeftovers } from '../migrations/leftovers.ts';
 import { LATEST_SCHEMA_VERSION, MIGRATIONS } from '../migrations/registry.ts';
 import { migrateReference, RUNTIME_ENSURED_SCHEMA_OBJECTS } from '../migrations/runner.ts';
@@ -27,8 +28,8 @@ const recoveryReferences = new Map<string, ReferenceSchema>();
 let recoveryBuilds = 0;
 
 /** A new database in memory, made by the migrations themselves. The caller closes it. Exported for tests. */
-export function buildIdealSchemaDb(version = LATEST_SCHEMA_VERSION): Database.Database {
-  const db = new Database(':memory:');
+export function buildIdealSchemaDb(version = LATEST_SCHEMA_VERSION): Database {
+  const db = openSqlite(':memory:');
   try {
     registerOrderSearchFunctions(db);
     db.pragma('foreign_keys = OFF');
@@ -41,7 +42,7 @@ export function buildIdealSchemaDb(version = LATEST_SCHEMA_VERSION): Database.Da
   }
 }
 
-export function readIdealSchema<T>(version: number, read: (db: Database.Database) => T): T {
+export function readIdealSchema<T>(version: number, read: (db: Database) => T): T {
   const db = buildIdealSchemaDb(version);
   try {
     return read(db);
@@ -66,7 +67,7 @@ export function getRecoverySchemaReference(version = LATEST_SCHEMA_VERSION): Ref
   return reference;
 }
 
-function describeReference(db: Database.Database): ReferenceSchema {
+function describeReference(db: Database): ReferenceSchema {
   const tables = new Map(getTables(db).map((table) => [table, columnsOf(db, table).map(({ name }) => name)]));
   const definitions = getSchemaDefinitions(db);
   addUpgradeLeftovers(db);
