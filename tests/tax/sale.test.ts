@@ -1,8 +1,11 @@
 import { expect, it } from 'vitest';
 import { resolveTaxComponents } from '../../src/rules/tax/components.ts';
+import { csvPart, refund } from '../reports/trading-day.ts';
 import type { Json } from '../support/client.ts';
 import { addProduct } from '../support/menu.ts';
-import { billOrder, line, placeOrder, sell } from '../support/sale.ts';
+import { report } from '../support/reports.ts';
+import { billOrder, line, payBill, placeOrder, sell } from '../support/sale.ts';
+import { closeDay, closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
 import { enableTax, manualTaxForm, TAXED } from '../support/tax.ts';
 
@@ -118,4 +121,49 @@ it('taxes a line under the version that it was sold with, and a new line under t
       { rate: 20, amount: 2 },
     ],
   });
+});
+
+it('keeps every tax of a sale on the receipt and in the reports when a line is refunded', async () => {
+  const { owner } = shop;
+  await owner.post('/api/tax-packs/manual-config', manualTaxForm({ Full: 20, Food: 5 })).ok();
+  const wine = await addProduct(owner, { price: 30, tax_category_id: 'full' });
+  const bread = await addProduct(owner, { price: 10, tax_category_id: 'food' });
+  await openShift(owner);
+  const delivery = { type: 'delivery', delivery_address: 'Elm St 1', delivery_charge: 5 };
+  const { order, bill } = await sell(owner, [line(wine), line(bread)], delivery);
+  await refund(shop, { bill_id: bill.id, order_item_id: order.items[0].id });
+
+  // 6.00 on the wine and 1.00 on the delivery; 0.50 on the bread.
+  const taxes = [
+    { title: 'VAT', rate: 5, amount: 0.5 },
+    { title: 'VAT', rate: 20, amount: 7 },
+  ];
+  const { bill: reprinted } = await owner.get(`/api/bills/${bill.id}`).ok();
+  expect(resolveTaxComponents({ ...reprinted, items: reprinted.order.items })).toEqual(taxes);
+  expect((await report(owner, 'tax-components')).taxComponents.components).toEqual(taxes);
+  expect(await csvPart(owner, 'taxes')).toEqual([
+    expect.stringContaining(',VAT,20,35,7,42,'),
+    expect.stringContaining(',VAT,5,10,0.5,10.5,'),
+  ]);
+  await closeShift(owner);
+  expect((await closeDay(owner)).tax_components).toEqual(taxes);
+});
+
+it('keeps the zero-rated base of a guest check whose lines are all refunded', async () => {
+  const { owner } = shop;
+  await owner.post('/api/tax-packs/manual-config', manualTaxForm({ Full: 20, Free: 0 })).ok();
+  const wine = await addProduct(owner, { price: 30, tax_category_id: 'full' });
+  const book = await addProduct(owner, { price: 4, tax_category_id: 'free' });
+  await shop.set({ split_checks_enabled: true });
+  await openShift(owner);
+  const { table } = await owner.post('/api/tables', { number: 'T1' }).ok();
+  const order = await placeOrder(owner, [line(wine), line(book)], { type: 'dine_in', table_id: table.id });
+  const checks = order.items.map(({ id }: Json) => ({ items: [{ order_item_id: id, quantity: 1 }] }));
+  const { bills } = await owner.post(`/api/bills/${(await billOrder(owner, order)).id}/split-check`, { checks }).ok();
+  for (const check of bills) await payBill(owner, check);
+  await refund(shop, { bill_id: bills[1].id, order_item_id: order.items[1].id });
+  expect(await csvPart(owner, 'taxes')).toEqual([
+    expect.stringContaining(',VAT,20,30,6,36,'),
+    expect.stringContaining(',VAT,0,4,0,4,'),
+  ]);
 });

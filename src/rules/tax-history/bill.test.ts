@@ -125,6 +125,17 @@ describe('the taxes of a paid bill', () => {
       ['VAT 10 20 2'],
     ],
     [
+      'a guest check of untaxed goods with a zero-rated charge',
+      {
+        tax_amount: 0,
+        tax_snapshot: [
+          snapshot(5, [vat(0, { rate: 0 })], { splitAllocation: 'minor-unit-v1', chargeKind: 'packaging' }),
+        ],
+      },
+      { items: [{ status: 'served' }] },
+      ['VAT 0 5 0'],
+    ],
+    [
       'a negative bill',
       { tax_amount: -5, tax_breakdown: flat(-5, { taxable_base: -50 }) },
       undefined,

@@ -56,6 +56,8 @@ interface StoredBill {
   readonly snapshots: readonly StoredRecord[];
   readonly breakdown: unknown;
   readonly items: readonly ActiveItem[];
+  /** Whether any line has a snapshot, be it refunded or cancelled. */
+  readonly isItemised: boolean;
   /** Scales by the bill's discount. */
   readonly discounted: Scale;
   /** Scales by the bill's discount, unless the lines are already discounted. */
@@ -101,6 +103,7 @@ function readBill(bill: TaxedBill, order: TaxedOrder = {}, fractionDigits: numbe
     snapshots: snapshotsIn(bill.tax_snapshot),
     breakdown: bill.tax_breakdown,
     items: (includesRefunded ? onReceipt : live).map((item) => readItem(item, discounted, unprojected)),
+    isItemised: (order.items ?? []).some((item) => snapshotsIn(item.tax_snapshot).length > 0),
     discounted,
     unprojected,
   };
@@ -124,7 +127,10 @@ function residuals({ target, tolerance, breakdown }: StoredBill, covered: Entrie
 }
 
 function fromSplit(bill: StoredBill): Entries {
-  const covered = [...extractSnapshotEntries(bill.snapshots, !bill.items.some(hasSnapshot)), ...fallbacksOf(bill)];
+  const shares = bill.snapshots.flatMap((snapshot) =>
+    extractSnapshotEntries([snapshot], !bill.isItemised && !isChargeSnapshot(snapshot)),
+  );
+  const covered = [...shares, ...fallbacksOf(bill)];
   return [...covered, ...residuals(bill, covered)];
 }
 

@@ -53,7 +53,11 @@ const UNNAMED = 'Tax';
 
 function readTax(title: string, source: StoredRecord): Tax[] {
   const amount = finiteDecimalOrNull(source.amount);
-  return amount ? [{ title: title || UNNAMED, rate: finiteDecimalOrNull(source.rate), amount }] : [];
+  if (!amount) return [];
+  const rate = finiteDecimalOrNull(source.rate);
+  // A fixed amount has the rate 0 in a breakdown, and none in a snapshot.
+  const isFixed = rate?.isZero() && !amount.isZero();
+  return [{ title: title || UNNAMED, rate: isFixed ? null : rate, amount }];
 }
 
 function snapshotsIn(stored: unknown): StoredSnapshot[] {
@@ -137,8 +141,9 @@ function fromLines(stored: StoredTaxes): Tax[] {
   const chargeSnapshots = stored.snapshots.filter((snapshot) => typeof snapshot.chargeKind === 'string');
   if (chargeSnapshots.length > 0) {
     const charges = merge(snapshotTaxes(chargeSnapshots));
-    const items = reconcile(merge(lines), total?.minus(totalOf(charges)) ?? null);
-    return merge(items, charges, residual(stored, [...covered, ...charges]));
+    // The residual holds the taxes of refunded lines, which the total still includes.
+    const items = merge(lines, residual(stored, [...covered, ...charges]));
+    return merge(reconcile(items, total?.minus(totalOf(charges)) ?? null), charges);
   }
   const anySnapshot = activeLines.some((line) => line.hasSnapshot);
   if (!anySnapshot && stored.breakdown.length > 0) return merge(stored.breakdown);

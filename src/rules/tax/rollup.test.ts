@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
-import { percentRule, samplePack } from '../../../tests/support/tax-packs.ts';
+import { fixedRule, percentRule, samplePack } from '../../../tests/support/tax-packs.ts';
 import { resolveTaxComponents } from './components.ts';
 import { roundByShift, taxSum } from './decimals.ts';
 import { type TaxableDocument, taxDocument } from './document.ts';
@@ -160,6 +160,52 @@ describe('the order rollup', () => {
         }
       }),
       { seed: 11, numRuns: 200 },
+    );
+  });
+
+  it('prints each tax as its own rule gives it, whichever lines are refunded', () => {
+    const pack = samplePack({
+      rules: [
+        percentRule('VAT', '20'),
+        fixedRule('Deposit', '0.25'),
+        percentRule('Food', '5', { categoryIds: ['food'] }),
+      ],
+      categories: [
+        { id: 'standard', label: 'Standard', ruleIds: ['VAT', 'Deposit'] },
+        { id: 'food', label: 'Food', ruleIds: ['Food'] },
+      ],
+    });
+    const row = fc.record({
+      cents: fc.integer({ min: 1, max: 99_999 }),
+      category: fc.constantFrom('standard', 'food'),
+      status: fc.constantFrom('served', 'refunded'),
+    });
+    const percentOf = (rate: number, rows: { cents: number }[]) =>
+      rows.reduce((sum, { cents }) => sum + Math.floor((cents * rate + 50) / 100), 0) / 100;
+
+    fc.assert(
+      fc.property(fc.array(row, { minLength: 1 }), fc.option(row), (sold, charge) => {
+        const document = {
+          items: sold.map(({ cents, category }) => item(cents / 100, category)),
+          chargeContext: charge && { delivery_charge: charge.cents / 100, delivery_tax_category_id: charge.category },
+        };
+        const { taxAmount, breakdowns, snapshotJson } = rollUp(pack, document, 1).taxRollup;
+        const items = tax(pack, document).itemResults.map((line, index) => ({ ...line, status: sold[index]?.status }));
+        const bill = { tax_amount: taxAmount, tax_breakdown: breakdowns, tax_snapshot: snapshotJson, items };
+        const printed = resolveTaxComponents(bill).filter(({ amount }) => amount !== 0);
+
+        const taxed = charge ? [...sold, charge] : sold;
+        const standard = taxed.filter(({ category }) => category === 'standard');
+        const food = taxed.filter(({ category }) => category === 'food');
+        const expected = [
+          { title: 'Deposit', rate: null, amount: standard.length / 4 },
+          { title: 'Food', rate: 5, amount: percentOf(5, food) },
+          { title: 'VAT', rate: 20, amount: percentOf(20, standard) },
+        ];
+        expect(printed.sort((a, b) => a.title.localeCompare(b.title))).toEqual(expected.filter(({ amount }) => amount));
+        expect(taxSum(printed.map(({ amount }) => amount)).toNumber()).toBe(taxAmount);
+      }),
+      { seed: 7, numRuns: 200 },
     );
   });
 });
