@@ -201,11 +201,12 @@ describe('payment tickets', () => {
 
     const paper = await printer.nextPaper();
     const rule = '-'.repeat(32);
-    expect(squeezed(paper.text).slice(3, 12)).toEqual([
+    expect(squeezed(paper.text).slice(3, 13)).toEqual([
       'Type: Takeaway',
       'Date: 3/10/2026, 8:00:00 AM',
       rule,
-      '1x Triple chocolate fudge browni',
+      '1x Triple chocolate fudge',
+      'brownie',
       '$12.50',
       '1x [UNSUPPORTED] $5.00',
       rule,

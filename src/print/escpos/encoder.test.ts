@@ -42,8 +42,6 @@ describe('text', () => {
     ['سلام 12', { capabilities: ASCII, arabicShaping: true }, 'سلام 12'],
     ['{ÇUT}', { capabilities: ASCII }, '{CUT}'],
     ['{RAW_BYTES:HVYA} x', {}, '{RAW_BYTES:HVYA} x'],
-    ['abcdefghijkl', { columns: 10 }, 'abcdefghij'],
-    ['ábcdefghijkl', { columns: 10, capabilities: LATIN }, 'ábcdefgh..'],
   ])('prints %j', (line, options, text) => {
     expect(encode(['{INIT}', line], options).paper).toMatchObject({ text: [text], cuts: 0 });
   });
@@ -53,15 +51,26 @@ describe('text', () => {
     expect(encode(['₹1'], { capabilities: ASCII }, true).paper.text).toEqual(['Rs1']);
   });
 
-  it('drops double width only where that saves the whole text', () => {
-    const { paper } = encode(
-      [21, 30, 50].map((cells) => `{DOUBLE_WIDTH}${'x'.repeat(cells)}`),
-      { columns: 42 },
-    );
-    expect(paper.lines.map(({ text, doubleWidth }) => [text.length, doubleWidth])).toEqual([
-      [21, true],
-      [30, false],
-      [21, true],
+  it.each<[string, number, string[], EscPosBuildOptions?]>([
+    ['Faktura raqami: INV-20261226-0001', 32, ['Faktura raqami:', 'INV-20261226-0001']],
+    ['رقم الفاتورة: INV-20261226-0001', 30, ['رقم الفاتورة:', 'INV-20261226-0001'], { arabicShaping: true }],
+    ['2x  Grüner Tee (Klein)', 12, ['2x  Grüner', 'Tee (Klein)'], { capabilities: LATIN }],
+    ['  Note: no nuts, no milk', 12, ['  Note: no', '  nuts, no', '  milk']],
+    ['Tel. +44 20 7946 0018', 18, ['Tel.', '+44 20 7946 0018']],
+    ['-- Hot drinks --', 13, ['-- Hot', 'drinks --']],
+    ['To abcdefghijkl', 10, ['To', 'abcdefghij', 'kl']],
+    ['Tea   ', 5, ['Tea  ']],
+  ])('wraps %j to %i columns', (line, columns, rows, options) => {
+    expect(encode(['{INIT}', line], { columns, ...options }).paper.text).toEqual(rows);
+  });
+
+  it('keeps the style of a line on each of its rows, but gives up double width before it wraps', () => {
+    const line = (cells: number) => `{CENTER}{BOLD}{DOUBLE_HEIGHT}{DOUBLE_WIDTH}${'x'.repeat(cells)}{/CENTER}`;
+    const { paper } = encode([21, 30, 50].map(line), { columns: 42 });
+    const style = { centred: true, bold: true, doubleHeight: true };
+    expect(paper.lines).toEqual([
+      { ...style, text: 'x'.repeat(21), doubleWidth: true },
+      ...[30, 42, 8].map((cells) => ({ ...style, text: 'x'.repeat(cells), doubleWidth: false })),
     ]);
   });
 

@@ -160,7 +160,9 @@ export function buildEscPos(
       if ('message' in prepared) {
         warnings?.push(prepared);
         moneyRowFailed ||= prepared.kind === 'financial';
-      } else job.text(prepared);
+      } else {
+        for (const row of prepared) job.text(row);
+      }
     }
   }
   return moneyRowFailed ? Buffer.alloc(0) : Buffer.from(concatBytes(job.parts));

@@ -1,5 +1,5 @@
 /** Prepares one text line: reads its styles, converts its text for the printer and fits it to the paper. */
-import { displayCellWidth, fitThermalLine, truncateCell } from '../text/display-cells.ts';
+import { displayCellWidth, fitThermalLine, wrapLine } from '../text/display-cells.ts';
 import { stripControlCharacters, stripTokens } from '../text/tokens.ts';
 import type { PrintWarning } from '../text/warnings.ts';
 import {
@@ -46,39 +46,41 @@ function leftOut(text: string, isStoreName: boolean, financial: boolean): PrintW
   };
 }
 
-/** The line as it will print, or the warning that says why it cannot. A money line prints whole or not at all. */
+/**
+ * The rows that the line will print as, or the warning that says why it cannot. A line too long for the paper gives up
+ * double width and is then wrapped; but a money line prints in one row, whole, or not at all.
+ */
 export function prepareTextLine(
   tokenLine: string,
   inMoneyRange: boolean,
   printer: TextPrinter,
-): TextLine | PrintWarning {
+): TextLine[] | PrintWarning {
   const { capabilities, physicalColumns } = printer;
   // Tokens are read before the text is transliterated, so that transliteration can never form one.
   const line = stripControlCharacters(tokenLine);
   const text = (printer.legacyUnicode ? normalizeThermalText : textAsSent)(stripTokens(line), capabilities);
   const financial = inMoneyRange || line.includes('{FINANCIAL}');
 
-  const width = displayCellWidth(text);
-  const halfColumns = Math.max(1, Math.floor(physicalColumns / 2));
-  const fitsOnlyNarrow = width > halfColumns && width <= physicalColumns;
-  const doubleWidth = line.includes('{DOUBLE_WIDTH}') && !fitsOnlyNarrow;
-  const budget = doubleWidth ? halfColumns : physicalColumns;
+  const doubleWidth =
+    line.includes('{DOUBLE_WIDTH}') && displayCellWidth(text) <= Math.max(1, Math.floor(physicalColumns / 2));
+  const fits = displayCellWidth(text.trimEnd()) <= physicalColumns;
 
   const letters = withoutCurrencySigns(text);
   const printable =
     isAscii(letters) ||
     isThermalTextRepresentable(letters, capabilities) ||
     (capabilities.shaping.arabic && isArabicShapingSafeLine(text));
-  if (!printable || (financial && displayCellWidth(text.trimEnd()) > budget)) {
+  if (!printable || (financial && !fits)) {
     return leftOut(text.trim(), line.includes('{STORE_NAME}'), financial);
   }
 
-  return {
-    text: financial || isAscii(letters) ? fitThermalLine(text, budget) : truncateCell(text, budget),
+  const style = {
     centred: line.replaceAll('{STORE_NAME}', '').startsWith('{CENTER}') && line.includes('{/CENTER}'),
     bold: line.includes('{BOLD}'),
     doubleHeight: line.includes('{DOUBLE_HEIGHT}'),
     doubleWidth,
     fontB: line.includes('{FONT_B}'),
   };
+  const rows = fits ? [fitThermalLine(text, physicalColumns)] : wrapLine(text, physicalColumns);
+  return rows.map((row) => ({ ...style, text: row }));
 }

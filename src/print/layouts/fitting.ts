@@ -45,10 +45,10 @@ export function cutLabel(text: string, length: number, capabilities?: ThermalCap
   return isRasterBound(text, capabilities) ? text : truncateToDisplayCells(normalizeText(text, capabilities), length);
 }
 
-/** Cuts only Arabic that the printer shapes; any other line is fitted by the encoder. */
+/** Cuts only Arabic that the printer shapes and that holds no number; any other line is wrapped by the encoder. */
 export function truncateShapedLine(text: string, paper: Paper, length = paper.columns): string {
   const normalized = normalizeText(text, paper.capabilities);
-  const shaped = paper.arabicShaping && hasArabicScript(normalized);
+  const shaped = paper.arabicShaping && hasArabicScript(normalized) && !/\p{Nd}/u.test(normalized);
   return shaped ? truncate(normalized, Math.max(1, length), paper.capabilities) : normalized;
 }
 

@@ -38,7 +38,7 @@ it.each([
   [addonRows({ name: 'Shot', price: 1 }, grid(16)), ['  + Shot   $1.00']],
   [addonRows({ name: 'Vanilla bean', price: 1 }, grid(16)), ['+ Vanilla bean', '           $1.00']],
   [financialRows('Discount', '-  $1.00', 16), ['Discount  -$1.00']],
-  [financialRows('Total after refund', '  $1.00', 16), ['Total after refu', '           $1.00']],
+  [financialRows('Total after refund', '  $1.00', 16), ['Total after', 'refund', '           $1.00']],
   [taxBreakdownRows('Municipal hospitality tax surplus.', 12.5, '  $2.33', 32), ['Municipal hospita.. @12.5% $2.33']],
   [taxBreakdownRows('VAT', 12.5, '  $12.33', 16), ['VAT @12.5%', '          $12.33']],
   [taxBreakdownRows('Hospitality', 12.345, '  $1.00', 14), ['Hospitality', '@12.345% $1.00']],

@@ -4,9 +4,10 @@ import {
   displayCellWidth,
   padToDisplayCells,
   truncateToDisplayCells,
+  wrapLine,
   wrapToDisplayCells,
 } from '../text/display-cells.ts';
-import { cutLabel, normalizeText, rightAlign, truncate } from './fitting.ts';
+import { cutLabel, isRasterBound, normalizeText, rightAlign, truncate } from './fitting.ts';
 import type { MoneyFormat } from './money-text.ts';
 
 export const QUANTITY_CELLS = 4;
@@ -147,9 +148,11 @@ export function financialRows(
   const trimmed = value.trimStart();
   const compact = normalizeFinancialValue(value);
   assertFinancialValueFitsColumns(compact, cols, 'financial amount');
-  const fitted = cutLabel(label, cols, capabilities);
-  const inline = besides(fitted, [value, trimmed, compact], cols);
-  return inline ? [inline] : [fitted, alone(displayCellWidth(trimmed) <= cols ? trimmed : compact, cols)];
+  const text = normalizeText(label, capabilities);
+  const inline = besides(text, [value, trimmed, compact], cols);
+  if (inline) return [inline];
+  const labelLines = isRasterBound(label, capabilities) ? [text] : wrapLine(text, cols);
+  return [...labelLines, alone(displayCellWidth(trimmed) <= cols ? trimmed : compact, cols)];
 }
 
 /** "@12.5%"; empty without a rate. */

@@ -42,6 +42,27 @@ Time: 3:05:06 PM
 ================================`);
   });
 
+  it('tells two sizes of a long dish apart', () => {
+    const dish = { product_name: 'Iced caramel macchiato with oat milk', quantity: 1 };
+    const items = ['Small', 'Large'].map((name) => ({ ...dish, variant_selection: { name } }));
+    expect(paperOf(renderKotViaDocument(SAMPLE_ORDER, items, 'Bar', resolvePrinterContext({})))).toContain(`
+1x  Iced caramel macchiato with oat milk
+(Small)
+1x  Iced caramel macchiato with oat milk
+(Large)
+`);
+  });
+
+  it('cuts an Arabic dish on a printer that shapes it, but no number', () => {
+    const order = { ...SAMPLE_ORDER, order_number: 'INV-20261226-0001', table: { name: 'الحديقة العلوية 14' } };
+    const items = [{ product_name: 'قهوة مثلجة بالكراميل', quantity: 1 }];
+    const printer = resolvePrinterContext({ paper_width: 'cols-32', text_size: 'extra_large' }, true);
+    const ticket = renderKotViaDocument(order, items, 'Bar', { ...printer, language: 'ar', arabicShaping: true });
+    expect(printOnPaper(ticket.data).text).toEqual(
+      expect.arrayContaining(['طلب رقم INV-20261226-0001', 'الطاولة: الحديقة العلوية 14', '1x  قهوة مثلجة..']),
+    );
+  });
+
   it('keeps an unprintable name for a printer that can draw it', () => {
     const { lines, rasterGroups } = renderKotViaDocument(SAMPLE_ORDER, SAMPLE_ITEMS, '厨房', resolvePrinterContext({}));
     expect(lines).toContain('Station: 厨房');

@@ -119,6 +119,28 @@ export function wrapToDisplayCells(text: string | null | undefined, columns: num
   return [...lines, line];
 }
 
+/** A word with the blanks before it. A number's groups are one word, and so are the last word and a mark after it. */
+const SPACED_WORD = /\s*\S+(?:(?<=\p{Nd})\s(?=\p{Nd})\S+)*(?:\s[^\p{L}\p{Nd}\s]{1,3}$)?/gu;
+const INDENT = '  ';
+
+/** Wraps a finished line as the painter wraps drawn text: its blanks are kept, and an indented line stays indented. */
+export function wrapLine(text: string, columns: number): string[] {
+  if (displayCellWidth(text) <= columns) return [text];
+  const indent = text.startsWith(INDENT) ? INDENT : '';
+  const rows: string[] = [];
+  let row = '';
+  for (const [word] of text.trimEnd().matchAll(SPACED_WORD)) {
+    if (displayCellWidth(row + word) <= columns) row += word;
+    else {
+      if (row) rows.push(row);
+      const pieces = wrapToDisplayCells(word, columns - indent.length).map((piece) => indent + piece);
+      row = pieces.pop() ?? '';
+      rows.push(...pieces);
+    }
+  }
+  return [...rows, row];
+}
+
 export function fitThermalLine(text: string, columns: number, doubleWidth = false): string {
   return truncateToDisplayCells(text, Math.max(1, doubleWidth ? Math.floor(columns / 2) : columns));
 }
