@@ -3,7 +3,9 @@ import { loadCanvasPainter } from '../../src/platform/raster/canvas-painter.ts';
 import { buildEscPos } from '../../src/print/escpos/encoder.ts';
 import { resolvePrinterContext } from '../../src/print/escpos/profiles.ts';
 import { renderClassicReceiptViaDocument } from '../../src/print/layouts/receipt.ts';
+import { dateText, timeText } from '../../src/print/layouts/time-text.ts';
 import { renderUnsupportedRasterLines } from '../../src/print/raster/line-groups.ts';
+import { requestForRasterLine } from '../../src/print/raster/line-requests.ts';
 import type { RasterRenderRequest, RasterStyle } from '../../src/print/raster/messages.ts';
 import type { PrintWarning } from '../../src/print/text/warnings.ts';
 import { SAMPLE_RECEIPT } from '../support/print-samples.ts';
@@ -54,6 +56,25 @@ it('does not reorder an amount that stands beside right-to-left text', () => {
   const columns = [{ text: '', align: 'left' } as const, { text: '-1 212,50', align: 'right' } as const];
   const layout = { kind: 'financial-summary', columns } as const;
   expect(dotsOf('', { layout, direction: 'rtl' })).toEqual(dotsOf('', { layout }));
+});
+
+const CAIRO = { locale: 'ar-EG', timezone: 'UTC' };
+const DATE = dateText('2026-12-26 17:05:06', CAIRO);
+const TIME = timeText('2026-12-26 17:05:06', CAIRO);
+
+it.each([
+  [`${DATE} ${TIME}`, ['2026/12/26', 'م\u200E 5:05:06']],
+  [`التاريخ: ${DATE}`, [':التاريخ', '2026/12/26']],
+  [`Date: ${DATE}`, ['Date:', '2026/12/26']],
+  [`Date: ${DATE} ${TIME}`, ['Date:', '2026/12/26', 'م\u200E 5:05:06']],
+  ['تاریخ: 1405/10/5 20:35:06', [':تاریخ', '1405/10/5', '20:35:06']],
+  ['Delivery address: شارع', ['Delivery', 'address: شارع']],
+])('keeps the order of %j where it wraps', (text, fromLeftToRight) => {
+  const raster = { enabled: true, widthDots: 384, maxBandHeight: 200, modes: ['mixed' as const] };
+  const controlLine = `{DOUBLE_HEIGHT}{DOUBLE_WIDTH}${text}`;
+  const request = requestForRasterLine({ lineIndex: 0, controlLine, financial: false }, raster, 'test');
+  const expected = dotsOf(fromLeftToRight.join('\n'), { styles: ['double-height', 'double-width'] });
+  expect(dotsOf(request?.text ?? '', { ...request }).join('') === expected.join('')).toBe(true);
 });
 
 // Between two empty lines nothing can be cut off, so there the text has all of its dots.

@@ -88,7 +88,10 @@ export function paintRasterRequest(
     context.textAlign = align;
   }
 
-  /** The end of each grapheme cluster, with the cost of a break there: 0 between words, 1 in a word, 2 in a number. */
+  /**
+   * The end of each grapheme cluster, with the cost of a break there: 0 between words, 1 after a no-break blank, 2 in a
+   * word, 3 in a number.
+   */
   function breaksIn(text: string): { at: number; cost: number }[] {
     // The segmenter's own records are not kept: each holds a copy of the whole text.
     const segments = (granularity: 'grapheme' | 'word') =>
@@ -102,17 +105,22 @@ export function paintRasterRequest(
     const numbers = [...text.matchAll(NUMBER)];
     return segments('grapheme').map(({ segment, index }) => {
       const at = index + segment.length;
-      if (numbers.some((number) => at > number.index && at < number.index + number[0].length)) return { at, cost: 2 };
+      if (numbers.some((number) => at > number.index && at < number.index + number[0].length)) return { at, cost: 3 };
       const beforeWord = wordStarts.has(at) && !OPENING_BRACKET.test(segment);
-      return { at, cost: at === text.length || ENDS_IN_BLANK.test(segment) || beforeWord ? 0 : 1 };
+      if (at === text.length || ENDS_IN_BLANK.test(segment) || beforeWord) return { at, cost: 0 };
+      return { at, cost: /\s$/.test(segment) ? 1 : 2 };
     });
   }
 
-  /** Each line ends at the last of the cheapest breaks that fit. A cluster wider than the line gets its own line. */
+  /**
+   * Each line ends at the last of the cheapest breaks that fit. A cluster wider than the line gets its own line. Where a
+   * break cuts a part that is marked to be drawn left to right, the next line opens with the same mark.
+   */
   function wrap(text: string, width: number, measure: (text: string) => number, indent: string): string[] {
     if (measure(text) <= width) return [text];
     const breaks = breaksIn(text);
     const lines: string[] = [];
+    let isolates = '';
     const lineOf = (start: number, end: number) => ((start > 0 ? indent : '') + text.slice(start, end)).trimEnd();
     for (let start = 0; start < text.length; ) {
       let best: { at: number; cost: number } | undefined;
@@ -123,7 +131,9 @@ export function paintRasterRequest(
         if (!best || candidate.cost <= best.cost) best = candidate;
       }
       const end = best?.at ?? text.length;
-      lines.push(lineOf(start, end));
+      const line = isolates + lineOf(start, end);
+      lines.push(line);
+      isolates = '\u2066'.repeat(Math.max(0, line.split('\u2066').length - line.split('\u2069').length));
       start = end;
     }
     return lines;

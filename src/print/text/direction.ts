@@ -15,6 +15,8 @@ const RTL_SCRIPT = /[\u0591-\u07FF\u08A0-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFF]/;
 const RTL_LABEL_AND_VALUE = new RegExp(`^(.* (?<=(?:${RTL_SCRIPT.source}|\u200F)\\S* ) *)(.*)$`, 's');
 const LABEL_AND_VALUE = /^( *)(\p{L}[^:]*: )(.*)$/u;
 const SIGN_AFTER_LETTER = /[A-Z]\p{Sc}(?!\p{Nd})/gu;
+/** The first number of an Arabic date, "26\u200F/12\u200F/2026", or time, "7:05 م". */
+const START_OF_RTL_TIME = /(?<![\p{Nd}:])\p{Nd}+(?=\u200F\/|(?::\p{Nd}{2})+\s\p{sc=Arab})/gu;
 
 const MAX_ISLAND_LENGTH = 64;
 const WEB_ADDRESS = /^(?:https?:\/\/|www\.)/i;
@@ -74,8 +76,10 @@ function withLtrLabelFirst(line: string): string {
 
 /** A text with the marks that keep its parts in order when it is drawn. Without one, "E£" after Arabic would read "£E". */
 export function withDirectionMarks(text: string): string {
-  if (!containsRtlScript(text)) return text;
-  return withLtrLabelFirst(withLtrValueIsolated(text)).replace(SIGN_AFTER_LETTER, '$&\u200E');
+  // Without a mark before its day, a date that stands on its own line or after an English label would read "262026/12/".
+  const line = text.replace(START_OF_RTL_TIME, '\u200F$&');
+  if (!containsRtlScript(line)) return line;
+  return withLtrLabelFirst(withLtrValueIsolated(line)).replace(SIGN_AFTER_LETTER, '$&\u200E');
 }
 
 /** Exported for the screens. */
