@@ -1,9 +1,11 @@
 import { kitchenListener } from '../api/listeners/kitchen.ts';
 import { mainListener } from '../api/listeners/main.ts';
 import { serverAppListener } from '../api/listeners/server-app.ts';
+import { removeLeftovers } from '../backup/leftovers.ts';
 import { closeDatabase } from '../db/connection.ts';
 import { initDatabase } from '../db/open.ts';
 import { assertSettingsReadable } from '../db/settings/settings-store.ts';
+import { cleanupStaging } from '../links/drive/backups/staging.ts';
 import { envFlag } from '../platform/environment.ts';
 import { log } from '../platform/log.ts';
 import { startMdns } from '../platform/mdns.ts';
@@ -66,13 +68,15 @@ function checkForShutdown(): void {
 
 /** A shop can sell from a damaged file, but no listener or service can run without the settings. */
 function openDatabase(): void {
-  initDatabase();
+  initDatabase(true, false, { tidyUp: removeLeftovers });
   try {
     assertSettingsReadable();
   } catch (error) {
     closeDatabase();
     throw error;
   }
+  // Drive's files are tidied up separately, because the database tells which snapshot is still to be uploaded.
+  cleanupStaging(0);
   fillTempIndexes();
 }
 

@@ -1,6 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { replacementBoundary } from '../backup/boundary/boundary.ts';
+import { removeLeftovers } from '../backup/leftovers.ts';
 import { restoreWithMasterPin, type SchemaVersions } from '../backup/restore/commands.ts';
 import { closeDatabase } from '../db/connection.ts';
 import { initDatabase } from '../db/open.ts';
@@ -26,7 +27,7 @@ export async function runRestoreCommand(logFolder: string): Promise<0 | 1> {
   const pin = await readMasterPin();
   try {
     wire();
-    initDatabase();
+    initDatabase(true, false, { tidyUp: removeLeftovers });
     replacementBoundary.recoverDatabaseRestoreInvalidation();
     const answer = await restoreWithMasterPin({ pin, confirmDataOnly: announceDataOnly });
     if (!answer.success)

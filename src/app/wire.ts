@@ -1,3 +1,4 @@
+import { fileCheck } from '../backup/soundness.ts';
 import {
   registerDatabaseMaintenanceEndListener,
   registerDatabaseRewriteListener,
@@ -5,6 +6,7 @@ import {
 import { getSettingValue } from '../db/settings/settings-store.ts';
 import { OFFLINE_MODE_SETTING, storedOfflineMode } from '../platform/offline-mode.ts';
 import { autoPrintReleasedOrderKot } from '../printers/requests/kitchen.ts';
+import { isUndamagedFile } from '../reads/file-check.ts';
 import { cancelReads } from '../reads/pool.ts';
 import { getOrdersWithItemsForBills } from '../shop/billing/bill-lines.ts';
 import { billLines } from '../shop/drawer/aggregates.ts';
@@ -26,6 +28,7 @@ export function wire(): void {
   storedOfflineMode.provide(() => getSettingValue(OFFLINE_MODE_SETTING));
   registerDatabaseRewriteListener(cancelReads);
   registerDatabaseMaintenanceEndListener(fillTempIndexes);
+  fileCheck.provide(isUndamagedFile);
   wireCloud();
   wireTelemetry();
   wireDiagnostics();

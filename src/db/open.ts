@@ -21,6 +21,8 @@ import { registerSettingsRevisionTriggers } from './settings/revision-triggers.t
 export interface OpenOptions {
   /** For a caller that has just checked the file, and runs the check itself once it has written to it. */
   readonly deferIntegrityCheck?: boolean;
+  /** Runs once no interrupted replacement is left, and before anything needs free space. */
+  tidyUp?(): void;
 }
 
 /**
@@ -30,7 +32,7 @@ export interface OpenOptions {
 export function initDatabase(
   recoverInterruptedReplacement = true,
   allowDuringShutdown = false,
-  { deferIntegrityCheck = false }: OpenOptions = {},
+  { deferIntegrityCheck = false, tidyUp }: OpenOptions = {},
 ): void {
   if (!allowDuringShutdown) assertDatabaseAccessOpen();
   closeDatabase();
@@ -44,6 +46,7 @@ export function initDatabase(
     recoverInterruptedDatabaseReplacement(dbPath, backupDir);
     assertDatabaseNotLost(dbPath);
   }
+  tidyUp?.();
 
   log.info(`[DB] Opening database at: ${dbPath}`);
   const db = openSupportedFile(dbPath);

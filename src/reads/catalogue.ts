@@ -4,6 +4,7 @@
  */
 import { listTableSizes } from '../backup/table-sizes.ts';
 import { exportDatabase } from '../backup/transfer/export.ts';
+import { passesIntegrityCheck, readDatabaseFile } from '../db/replacement/file-health.ts';
 import { now } from '../db/timestamps.ts';
 import { dayStockReport } from '../shop/closing/day-stock.ts';
 import { serializeXlsx } from '../shop/closing/exports/tables.ts';
@@ -64,4 +65,5 @@ export const LONG_READS = {
   customerCsv: customerCsvLines,
   tableSizes: listTableSizes,
   databaseExport: exportDatabase,
+  fileCheck: (path: string) => readDatabaseFile(path, passesIntegrityCheck),
 };

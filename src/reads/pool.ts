@@ -1,9 +1,10 @@
 /** Runs long reads in reader processes, which are started on first use and ended when idle. Further reads wait in line. */
 import { getDatabase } from '../db/connection.ts';
+import { log } from '../platform/log.ts';
 import { MINUTE_MS } from '../rules/durations.ts';
 import { Refusal } from '../rules/refusal.ts';
 import { getOpenSession } from '../shop/drawer/gate.ts';
-import { listShiftBills } from '../shop/drawer/shift-ownership.ts';
+import { listShiftBills, type ShiftBills } from '../shop/drawer/shift-ownership.ts';
 import type { Read } from './protocol.ts';
 import { ReaderProcess } from './reader-process.ts';
 
@@ -74,8 +75,7 @@ async function runOn(reader: ReaderProcess, prepare: PrepareRead, signal: AbortS
     await reader.ask({ kind: 'begin', databasePath: getDatabase().name });
     const read = await prepare();
     // Taken after the snapshot, so that neither the time nor the list is older than anything in it.
-    const shift = getOpenSession();
-    return await reader.ask({ kind: 'run', read, time: Date.now(), openShift: shift && listShiftBills(shift) });
+    return await reader.ask({ kind: 'run', read, time: Date.now(), openShift: listOpenShiftBills() });
   } catch (error) {
     // After a failure that nobody expected, the reader may still have its connection open.
     if (!(error instanceof Refusal)) stop();
@@ -87,12 +87,23 @@ async function runOn(reader: ReaderProcess, prepare: PrepareRead, signal: AbortS
   }
 }
 
-function takeReader(): ReaderProcess {
+/** Damage to old bills must not fail the reads that need none of them. Without the list, a reader makes its own. */
+function listOpenShiftBills(): ShiftBills | undefined {
+  try {
+    const shift = getOpenSession();
+    return shift && listShiftBills(shift);
+  } catch (error) {
+    log.warn("[Reads] Could not list the open shift's bills:", error);
+    return undefined;
+  }
+}
+
+export function takeReader(): ReaderProcess {
   const reader = [...idleReaders.keys()].findLast(({ isUsable }) => isUsable);
   return reader ? wake(reader) : new ReaderProcess();
 }
 
-function rest(reader: ReaderProcess): void {
+export function rest(reader: ReaderProcess): void {
   idleReaders.set(reader, setTimeout(() => void wake(reader).stop(), IDLE_MS).unref());
 }
 

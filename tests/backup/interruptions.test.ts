@@ -1,15 +1,17 @@
-import { cpSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { cpSync, readdirSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { wireDrive } from '../../src/app/wiring/drive.ts';
 import { replacementBoundary } from '../../src/backup/boundary/boundary.ts';
 import { createBackup } from '../../src/backup/files/create.ts';
+import { removeLeftovers } from '../../src/backup/leftovers.ts';
 import { beginRestoreJournal } from '../../src/backup/live-file.ts';
 import { changeCurrency, initializeDatabase } from '../../src/backup/reset/commands.ts';
 import { restoreSelectedFile } from '../../src/backup/restore/commands.ts';
 import { restoreBackup } from '../../src/backup/restore/restore.ts';
 import { closeDatabase, getDatabase, isDatabaseOpen } from '../../src/db/connection.ts';
 import { initDatabase } from '../../src/db/open.ts';
+import { getBackupDir } from '../../src/db/paths.ts';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { host, setHost } from '../../src/platform/host.ts';
@@ -71,7 +73,7 @@ function freezeFolder(): () => void {
   cpSync(dataDir, frozen, {
     recursive: true,
     preserveTimestamps: true,
-    filter: (path) => !path.includes('mirel-backup-'),
+    filter: (path) => !basename(path).startsWith('mirel-backup-'),
   });
   return () => {
     closeDatabase();
@@ -81,10 +83,14 @@ function freezeFolder(): () => void {
 }
 
 function nextStart(): unknown[] {
-  initDatabase();
+  initDatabase(true, false, { tidyUp: removeLeftovers });
   replacementBoundary.recoverDatabaseRestoreInvalidation();
   expect(column('PRAGMA integrity_check')).toEqual(['ok']);
   expect(leftovers().filter((name) => /\.(json|pending)$/.test(name))).toEqual([]);
+  const hidden = [host().dataDir, getBackupDir()]
+    .flatMap((folder) => readdirSync(folder))
+    .filter((name) => /^\./.test(name));
+  expect(hidden).toEqual(['.mirel-db-initialized']);
   return prices();
 }
 

@@ -1,14 +1,21 @@
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { readBackupSchemaVersion } from '../../src/backup/files/stamp.ts';
 import { localBackup, retainBackupLocally, setLocalBackupEnabled } from '../../src/backup/local/service.ts';
+import { fileCheck } from '../../src/backup/soundness.ts';
 import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
-import { backUp, backupFolder, useBackupShop } from '../support/backup.ts';
+import { log } from '../../src/platform/log.ts';
+import { backUp, backupFolder, damageLiveDatabase, restore, useBackupShop } from '../support/backup.ts';
 import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
 
 const shop = useBackupShop();
+beforeEach(forgetChecks);
+
+function forgetChecks(): void {
+  rmSync(join(shop.dataDir, 'local-backup-checks.json'), { force: true });
+}
 
 const folder = () => join(shop.dataDir, 'Harbrin', 'Backups');
 const copyOf = (day: number) => `mirel-backup-2026-03-${day}T12-00-00-000Z.db`;
@@ -40,6 +47,55 @@ it('copies a shop that has data once in 24 hours, keeps five, and leaves future 
     lastBackupAt: '2026-03-16T12:00:00.000Z',
   });
 });
+
+async function backUpForDays(count: number): Promise<void> {
+  for (let day = 1; day <= count; day++) {
+    await localBackup.runIfDue();
+    clock.advance({ days: 1 });
+  }
+}
+
+it('removes no sound copy for a damaged one, of which it keeps the newest', async () => {
+  await addProduct(shop.owner);
+  await backUpForDays(5);
+  const errors = vi.spyOn(log, 'error');
+  damageLiveDatabase('bills');
+  await backUpForDays(3);
+  expect(copies()).toEqual([10, 11, 12, 13, 14, 17].map(copyOf));
+  expect(errors).toHaveBeenCalledWith(expect.stringContaining(`${copyOf(17)} is damaged`));
+
+  expect(await restore(shop, join(folder(), copyOf(17)))).toMatchObject({ status: 422 });
+  expect(await restore(shop, join(folder(), copyOf(14)))).toMatchObject({ status: 200 });
+  forgetChecks();
+  await backUpForDays(2);
+  expect(copies()).toEqual([12, 13, 14, 17, 18, 19].map(copyOf));
+});
+
+it.each([
+  ['cannot be run', () => Promise.reject(new Error('No memory'))],
+  ['is cancelled', (_path: string, signal: AbortSignal) => cancelled(signal)],
+])('keeps all copies when the check of the newest %s, and catches up with the next', async (_fault, check) => {
+  await addProduct(shop.owner);
+  await backUpForDays(5);
+  const realCheck = fileCheck.get();
+  onTestFinished(() => fileCheck.provide(realCheck));
+  fileCheck.provide(check);
+  await backUpForDays(1);
+  expect(copies()).toEqual([10, 11, 12, 13, 14, 15].map(copyOf));
+
+  fileCheck.provide(realCheck);
+  setLocalBackupEnabled(true);
+  await backUpForDays(1);
+  expect(copies()).toEqual([12, 13, 14, 15, 16].map(copyOf));
+});
+
+/** The owner switches the copies off while the check runs. */
+function cancelled(signal: AbortSignal): Promise<boolean> {
+  return new Promise((_resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason));
+    setLocalBackupEnabled(false);
+  });
+}
 
 it('gives two copies of one millisecond different names, and reports one that cannot be made', async () => {
   const backup = await backUp(shop);

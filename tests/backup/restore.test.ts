@@ -1,4 +1,4 @@
-import { copyFileSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { copyFileSync, readFileSync, renameSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { restoreWithMasterPin } from '../../src/backup/restore/commands.ts';
@@ -35,6 +35,16 @@ const signIn = async (name: string, password = PASSWORD) =>
   (await shop.anonymous.post('/api/auth/login', { email: emailOf(name), password })).status;
 const restamp = (version: number) =>
   `PRAGMA user_version = ${version}; UPDATE _mirel_meta SET value = '${version}' WHERE key = 'schema_version';`;
+
+it('restores a file that is too large to be read at once', { timeout: 120_000 }, async () => {
+  const backup = await backUp(shop);
+  tamper(backup, restamp(LATEST - 1));
+  await addProduct(shop.owner, { name: 'Tea' });
+  // SQLite ignores what follows the pages that the header counts. Here that is a hole, which takes no space.
+  truncateSync(backup, 2 ** 31 + 1);
+  expect((await restore(shop, backup)).body).toMatchObject({ success: true, mode: 'data_only' });
+  expect(productNames()).toEqual([]);
+});
 
 describe.each([
   ['direct', ''],

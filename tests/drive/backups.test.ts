@@ -1,13 +1,18 @@
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
+import { fileCheck } from '../../src/backup/soundness.ts';
+import { closeDatabase, getDatabase } from '../../src/db/connection.ts';
+import { initDatabase } from '../../src/db/open.ts';
+import { getDbPath } from '../../src/db/paths.ts';
 import { stagingFolder } from '../../src/links/drive/backups/staging.ts';
 import { googleDrive } from '../../src/links/drive/service.ts';
 import { sha256Hex } from '../../src/platform/digest.ts';
+import { damageLiveDatabase } from '../support/backup.ts';
 import { clock } from '../support/clock.ts';
 import { DRIVE, google, loggedFailures, refused, useDriveShop } from './linked-shop.ts';
 
-const { shop, status, settled, connect, startBackup, backUp, hourlyCheck, staged } = useDriveShop();
+const { shop, status, settled, connect, startBackup, backUp, restore, hourlyCheck, staged } = useDriveShop();
 
 const START_UPLOAD = /POST \/upload/;
 const CHUNK = /PUT \/session/;
@@ -77,14 +82,14 @@ it.each([
     /GET \/drive\/v3\/files\//,
     403,
     'userRateLimitExceeded',
-    'HTTP 403',
+    'HTTP 403 Refused: userRateLimitExceeded',
   ],
 ])('reports and logs %s for %s, and the schedule goes on', async (code, _fault, route, status, reason, logged) => {
   await connect().ok();
   const failures = loggedFailures();
   google.refuse(route, status, reason);
   expect(await backUp()).toMatchObject({ last_error: code });
-  expect(failures()).toEqual([expect.stringContaining(`[Google Drive] Backup failed: ${code}: ${logged}`)]);
+  expect(failures()).toEqual([`[Google Drive] Backup failed: ${code}: ${logged}`]);
 
   google.behave();
   clock.advance({ hours: 1 });
@@ -97,6 +102,21 @@ it('logs why the line failed', async () => {
   google.on(START_UPLOAD, (res) => void res.destroy());
   expect(await backUp()).toMatchObject({ last_error: 'offline' });
   expect(failures()).toEqual(['[Google Drive] Backup failed: offline: fetch failed: other side closed']);
+});
+
+it("logs Google's reason for refusing a download, and for ending the sign-in", async () => {
+  await connect().ok();
+  const { job } = await backUp();
+  const failures = loggedFailures();
+  google.refuse(/alt=media/, 403, 'cannotDownloadAbusiveFile');
+  await restore(job.remote_id);
+  google.revokeEverything();
+  clock.advance({ hours: 2 });
+  await backUp();
+  expect(failures()).toEqual([
+    '[Google Drive] Restore failed: permission_denied: HTTP 403 Google Drive download failed: Refused: cannotDownloadAbusiveFile',
+    '[Google Drive] Backup failed: reauth_required: HTTP 400 invalid_grant: Bad Request',
+  ]);
 });
 
 it('waits for the owner after a refusal, and drops a snapshot that has changed on disk', async () => {
@@ -186,6 +206,34 @@ it.each([
   await arrival;
   googleDrive.suspendForOfflineMode();
   expect(await settled()).toMatchObject({ last_error: 'cancelled', ...outcome });
+});
+
+it('removes no sound backup for one of a damaged database, or for one that could not be checked', async () => {
+  await connect().ok();
+  await shop.owner.put(DRIVE, { retention_count: 2 }).ok();
+  const failures = loggedFailures();
+  const realCheck = fileCheck.get();
+  onTestFinished(() => fileCheck.provide(realCheck));
+  const daysAfter = async (...checks: (typeof realCheck)[]) => {
+    for (const check of checks) {
+      fileCheck.provide(check);
+      await hourlyCheck();
+      clock.advance({ days: 1 });
+    }
+    return google.backups.map(({ createdTime }) => Number(createdTime.slice(8, 10)));
+  };
+  const soundFile = getDatabase().serialize();
+  expect(await daysAfter(realCheck, realCheck, realCheck)).toEqual([11, 12]);
+  damageLiveDatabase('bills');
+  expect(await daysAfter(realCheck, realCheck)).toEqual([11, 12, 13, 14]);
+  expect(failures()).toContainEqual(expect.stringContaining('14T12-00-00-000_automatic.db is damaged'));
+
+  closeDatabase();
+  writeFileSync(getDbPath(), soundFile);
+  initDatabase();
+  expect(await daysAfter(() => Promise.reject(new Error('No memory')))).toEqual([11, 12, 13, 14, 15]);
+  expect(await daysAfter(realCheck)).toEqual([12, 13, 14, 15, 16]);
+  expect(await daysAfter(realCheck)).toEqual([16, 17]);
 });
 
 it('lists its own sound backups newest first, page by page', async () => {

@@ -209,10 +209,11 @@ function shown({ content, permissions, owner, ...fields }: Item) {
 
 function refusal(res: ServerResponse, code: number, reason: string) {
   res.statusCode = code;
-  return { error: { code, message: 'Refused', errors: [{ reason }] } };
+  const message = 'Refused';
+  return { error: { code, message, errors: [{ domain: 'global', reason, message }] } };
 }
 
 function oauthRefusal(res: ServerResponse, error: string) {
   res.statusCode = 400;
-  return { error };
+  return { error, error_description: 'Bad Request' };
 }

@@ -1,14 +1,16 @@
 import { type ChildProcess, fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { get, type IncomingMessage } from 'node:http';
 import { json } from 'node:stream/consumers';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { stopRegister } from '../../src/app/register.ts';
-import { getDatabase } from '../../src/db/connection.ts';
+import { closeDatabase, getDatabase } from '../../src/db/connection.ts';
 import { waitForDatabaseRequests, withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
+import { initDatabase } from '../../src/db/open.ts';
+import { getDbPath } from '../../src/db/paths.ts';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
-import { sql } from '../../src/db/sql.ts';
+import { one, sql, sqlValue } from '../../src/db/sql.ts';
 import { log } from '../../src/platform/log.ts';
 import { runRead, stopReaders } from '../../src/reads/pool.ts';
 import { backUp, restore, useBackupShop, WITH_PIN } from '../support/backup.ts';
@@ -21,6 +23,9 @@ import { openShift } from '../support/shift.ts';
 
 vi.mock('node:child_process', { spy: true });
 vi.mock('../../src/reads/pool.ts', { spy: true });
+
+// Run from the sources, a reader takes seconds to start, on a busy machine many. Some tests start two in turn.
+vi.setConfig({ testTimeout: 120_000 });
 
 let menu: Menu;
 const shop = useBackupShop({
@@ -177,6 +182,27 @@ it('answers many reads at once, and ends its readers when they are idle', async 
   expect(livingReaders()).not.toEqual([]);
   vi.advanceTimersByTime(60_000);
   await until(() => livingReaders().length === 0);
+});
+
+it('reports on today’s sales while a page of old bills is damaged and a shift is open', async () => {
+  await sell(shop.owner, [line(menu.cake)]);
+  sql(`INSERT INTO bills (id, bill_number, order_id, payment_status, payment_details, paid_at, created_at)
+       SELECT -value, 'OLD-' || value, order_id, 'paid', payment_details, '2025-03-10 12:00:00', '2025-03-10 12:00:00'
+       FROM bills, json_each(?)`).run(JSON.stringify([...Array(100).keys()].map((index) => index + 1)));
+  const size = one(sqlValue<number>('PRAGMA page_size').get());
+  const firstLeaf = "SELECT pageno FROM dbstat WHERE name = 'bills' AND pagetype = 'leaf' ORDER BY path LIMIT 1";
+  const end = one(sqlValue<number>(firstLeaf).get()) * size;
+  const file = getDatabase().serialize();
+  file.fill(0, end - size, end);
+  closeDatabase();
+  writeFileSync(getDbPath(), file);
+  initDatabase();
+
+  await sell(shop.owner, [line(menu.tea)]);
+  expect(await takings()).toBe(8);
+  const day = '2026-03-10';
+  const sales = shop.owner.get(`/api/reports/daily-sales/export?format=csv&part=summary&from=${day}&to=${day}`);
+  expect(await sales.ok()).toContain('\ngross_collected,8\n');
 });
 
 it('logs the warnings and the failures of a reader', async () => {

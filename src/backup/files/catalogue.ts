@@ -4,7 +4,6 @@ import { getBackupDir } from '../../db/paths.ts';
 import { listFolder } from '../../db/replacement/files.ts';
 import { encodeBackupCursor, isRestoreSafetyCopyName } from '../../rules/backup-names.ts';
 import { CodedError } from '../../rules/errors.ts';
-import { isUnfinishedBackup } from './create.ts';
 import {
   assertBackupPageLimit,
   type BackupCursor,
@@ -75,7 +74,7 @@ function isManagedName(name: string): boolean {
 function listManagedFiles(): BackupFile[] {
   const folder = getBackupDir();
   return listFolder(folder)
-    .filter((name) => isManagedName(name) && !isUnfinishedBackup(join(folder, name)))
+    .filter(isManagedName)
     .flatMap((fileName) => {
       const path = join(folder, fileName);
       const stats = lstatSync(path);

@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, lstatSync, mkdirSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { stampBackupFile } from '../../db/backup-stamp.ts';
 import { getCurrentSchemaVersion, getDatabase } from '../../db/connection.ts';
 import { throwIfDatabaseMaintenanceAborted, withDatabaseCopyLock } from '../../db/maintenance/admission.ts';
 import { getBackupDir } from '../../db/paths.ts';
-import { companionsOf } from '../../db/replacement/files.ts';
+import { companionsOf, unfinishedPathFor } from '../../db/replacement/files.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
 import { fileNameTime } from '../../rules/backup-names.ts';
@@ -26,7 +26,7 @@ export interface BackupOptions {
 }
 
 interface BackupPaths {
-  /** Where SQLite writes its copy. Without a target, that is the backup. */
+  /** Where SQLite writes its copy. */
   readonly temporary: string;
   readonly stagedTarget: string;
   readonly path: string;
@@ -36,8 +36,6 @@ interface BackupPaths {
 type Exclusively = <T>(work: (signal?: AbortSignal) => Promise<T>) => Promise<T>;
 
 const PAGES_PER_STEP = 100;
-
-const temporariesInUse = new Set<string>();
 
 /**
  * Copies the live database into one stamped, self-contained file: the target, or else a new managed backup. Tills are
@@ -52,11 +50,6 @@ export function createBackupUnlocked(target?: string, signal?: AbortSignal): Pro
   return backUp((work) => work(signal), target);
 }
 
-/** Such a file has the name of a managed backup, but may yet be moved or removed. */
-export function isUnfinishedBackup(path: string): boolean {
-  return temporariesInUse.has(resolve(path));
-}
-
 async function backUp(exclusively: Exclusively, target?: string, options?: BackupOptions): Promise<BackupResult> {
   let paths: BackupPaths | undefined;
   try {
@@ -64,11 +57,10 @@ async function backUp(exclusively: Exclusively, target?: string, options?: Backu
       throwIfDatabaseMaintenanceAborted(signal);
       log.info('[DB] createBackup: Starting...');
       paths = preparePaths(target, options);
-      temporariesInUse.add(paths.temporary);
       return { ...paths, signal, schemaVersion: await copyLiveDatabase(paths.temporary, signal) };
     });
     const { path } = made;
-    if (target) await moveIntoPlace(made, signal);
+    await moveIntoPlace(made, signal);
     await removeQuietly(...companionsOf(path));
     await flushFile(path);
     await requireFolderFlushed(dirname(path), 'Could not durably persist backup file');
@@ -76,20 +68,19 @@ async function backUp(exclusively: Exclusively, target?: string, options?: Backu
     return { path, schemaVersion };
   } catch (error) {
     if (paths) await removeQuietly(paths.temporary, paths.stagedTarget, ...companionsOf(paths.temporary));
+    // A target may hold an older backup. Without one, the file is this failed backup's own.
+    if (paths && !target) await removeQuietly(paths.path);
     throw error;
-  } finally {
-    if (paths) temporariesInUse.delete(paths.temporary);
   }
 }
 
 function preparePaths(target: string | undefined, { stagingDirectory }: BackupOptions = {}): BackupPaths {
-  const suffix = randomBytes(4).toString('hex');
   const stagingFolder = resolve(stagingDirectory || getBackupDir());
-  const temporary = join(stagingFolder, `mirel-backup-${fileNameTime(new Date())}-${suffix}.db`);
-  const path = target ? resolve(target) : temporary;
+  const managed = join(stagingFolder, `mirel-backup-${fileNameTime(new Date())}-${randomBytes(4).toString('hex')}.db`);
+  const path = target ? resolve(target) : managed;
   for (const folder of [getBackupDir(), stagingFolder]) mkdirSync(folder, { recursive: true });
   assertSafeTarget(path);
-  return { temporary, stagedTarget: join(dirname(path), `.${basename(path)}.tmp-${suffix}`), path };
+  return { temporary: unfinishedPathFor(managed), stagedTarget: unfinishedPathFor(path), path };
 }
 
 function assertSafeTarget(path: string): void {

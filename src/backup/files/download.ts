@@ -1,9 +1,8 @@
-import { mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { getDbPath } from '../../db/paths.ts';
+import { join } from 'node:path';
 import { fileNameTime } from '../../rules/backup-names.ts';
 import { createBackup } from './create.ts';
+import { createStagingFolder } from './staging-folder.ts';
 
 export interface DownloadSnapshot {
   readonly path: string;
@@ -15,7 +14,7 @@ export interface DownloadSnapshot {
 
 /** A backup that lives only as long as its transfer, which can then run without the maintenance lock. */
 export async function createDownloadSnapshot(signal?: AbortSignal): Promise<DownloadSnapshot> {
-  const folder = mkdtempSync(join(dirname(getDbPath()), '.mirel-download-'));
+  const folder = createStagingFolder('download');
   const fileName = `mirel-database-${fileNameTime(new Date())}.db`;
   const discard = () => rm(folder, { recursive: true, force: true }).catch(() => {});
   try {

@@ -1,17 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import { linkSync, mkdirSync, readdirSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { sha256Hex } from '../../platform/digest.ts';
 import { host } from '../../platform/host.ts';
-import { log } from '../../platform/log.ts';
 import { fileNameTime } from '../../rules/backup-names.ts';
 import { DAY_MS } from '../../rules/durations.ts';
 import { errorCode } from '../../rules/errors.ts';
 import { flushFolder, removeQuietly } from '../files/disk.ts';
 
 /** The folder of daily copies. It is the owner's, so a file there counts as ours only when its whole name says so. */
-
-export const LOCAL_BACKUP_RETENTION = 5;
 
 const DUE_AFTER_MS = DAY_MS;
 const NAME = /^mirel-backup-(\d{4}-\d{2}-\d{2})T(\d{2})-(\d{2})-(\d{2})(?:-(\d{3}))?Z\.db$/;
@@ -41,7 +39,12 @@ export function isLocalBackupDue(folder: string): boolean {
 /** Creates the folder, and names a file in it that no listing shows. */
 export function newStagingPath(folder: string): string {
   mkdirSync(folder, { recursive: true });
-  return join(folder, `.mirel-backup-${randomUUID()}.tmp`);
+  return join(folder, `.mirel-backup-${ownerMark()}${randomUUID().slice(8)}.tmp`);
+}
+
+/** Tells this register's staged copies from those of another one that shares the owner's documents. */
+export function ownerMark(): string {
+  return sha256Hex(hostname() + host().dataDir).slice(0, 8);
 }
 
 /** Gives a finished copy its name. A hard link, unlike a rename, never replaces a file. */
@@ -61,23 +64,11 @@ export async function publishBackup(staging: string, folder: string): Promise<st
   }
 }
 
-/** Keeps the copy just written and the newest others. */
-export async function pruneLocalBackups(folder: string, justWritten: string): Promise<void> {
-  const others = listLocalBackups(folder).filter(({ name }) => name !== justWritten);
-  for (const { name } of others.slice(LOCAL_BACKUP_RETENTION - 1)) {
-    try {
-      await rm(join(folder, name));
-    } catch (error) {
-      log.warn(`[LocalBackup] Could not remove old backup ${name}:`, error);
-    }
-  }
-}
-
 /**
  * Newest first, and without those dated in the future. After the clock has been set back, genuine backups carry such
  * dates: they must neither pass for today's copy nor be deleted.
  */
-function listLocalBackups(folder: string): LocalBackupFile[] {
+export function listLocalBackups(folder: string): LocalBackupFile[] {
   const now = currentTime();
   return namesIn(folder)
     .map((name) => ({ name, time: parseLocalBackupTime(name) }))

@@ -5,15 +5,8 @@ import { log } from '../../platform/log.ts';
 import { HOUR_MS, MINUTE_MS } from '../../rules/durations.ts';
 import { createBackup } from '../files/create.ts';
 import { copyAndFlush, removeQuietly } from '../files/disk.ts';
-import {
-  getLastLocalBackupAt,
-  getLocalBackupDir,
-  isLocalBackupDue,
-  LOCAL_BACKUP_RETENTION,
-  newStagingPath,
-  pruneLocalBackups,
-  publishBackup,
-} from './folder.ts';
+import { getLastLocalBackupAt, getLocalBackupDir, isLocalBackupDue, newStagingPath, publishBackup } from './folder.ts';
+import { LOCAL_BACKUP_RETENTION, pruneLocalBackups } from './retention.ts';
 
 export const LOCAL_BACKUP_SETTING_KEY = 'local_backup_enabled';
 
@@ -45,11 +38,20 @@ class LocalBackupService {
     this.#run?.controller.abort();
   }
 
-  /** Never fails: a run that does is logged, and the next check tries again. */
   async runIfDue(): Promise<void> {
+    await this.#runAlone(backUpIfDue);
+  }
+
+  /** While a run is under way, this is left to it or to the next one. */
+  async prune(): Promise<void> {
+    await this.#runAlone((signal) => pruneLocalBackups(getLocalBackupDir(), signal));
+  }
+
+  /** Never fails: a run that does is logged, and the next check tries again. */
+  async #runAlone(work: (signal: AbortSignal) => Promise<void>): Promise<void> {
     if (!this.#run && !this.#stopping) {
       const controller = new AbortController();
-      const completion = backUpIfDue(controller.signal)
+      const completion = work(controller.signal)
         .catch((error) => log.warn('[LocalBackup] Backup skipped:', error))
         .finally(() => {
           this.#run = undefined;
@@ -88,7 +90,10 @@ export async function retainBackupLocally(backupPath: string): Promise<string | 
     const folder = getLocalBackupDir();
     staging = newStagingPath(folder);
     await copyAndFlush(backupPath, staging);
-    return await publish(staging, folder);
+    const name = await publishBackup(staging, folder);
+    // In the background, because the check of a large copy takes a while.
+    void localBackup.prune();
+    return join(folder, name);
   } catch (error) {
     if (staging) await removeQuietly(staging);
     log.warn('[LocalBackup] Could not keep a copy of the backup:', error);
@@ -102,16 +107,13 @@ async function backUpIfDue(signal: AbortSignal): Promise<void> {
   const staging = newStagingPath(folder);
   try {
     await createBackup(staging, signal);
-    if (!signal.aborted && isLocalBackupEnabled()) await publish(staging, folder);
+    if (signal.aborted || !isLocalBackupEnabled()) return;
+    // It gets its name before it is checked, so that whatever ends the check leaves it there.
+    await publishBackup(staging, folder);
   } finally {
     await removeQuietly(staging);
   }
-}
-
-async function publish(staging: string, folder: string): Promise<string> {
-  const name = await publishBackup(staging, folder);
-  await pruneLocalBackups(folder, name);
-  return join(folder, name);
+  await pruneLocalBackups(folder, signal);
 }
 
 /** Copies of an empty database would push the useful ones out, day by day. */

@@ -1,21 +1,9 @@
-import {
-  type BigIntStats,
-  closeSync,
-  constants,
-  fstatSync,
-  lstatSync,
-  mkdtempSync,
-  openSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { type BigIntStats, closeSync, constants, fstatSync, lstatSync, openSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { getDbPath } from '../../db/paths.ts';
-import { companionsOf, pathEntryExists } from '../../db/replacement/files.ts';
+import { companionsOf, copyOpenFile, pathEntryExists } from '../../db/replacement/files.ts';
 import { ignoringFailure } from '../failures.ts';
+import { createStagingFolder } from '../files/staging-folder.ts';
 import { isLiveDatabaseOrCompanion } from '../live-file.ts';
 
 export interface StagedSource {
@@ -25,12 +13,11 @@ export interface StagedSource {
 
 /** Makes a private copy, so that what is validated is what is restored, and the owner's file is never written to. */
 export function materializeRestoreSource(source: string): StagedSource {
-  const bytes = readSource(source);
-  const folder = mkdtempSync(join(tmpdir(), 'mirel-restore-source-'));
+  const folder = createStagingFolder('restore-source');
   const path = join(folder, 'source.db');
   const discard = () => ignoringFailure(() => rmSync(folder, { recursive: true, force: true }));
   try {
-    writeFileSync(path, bytes, { flag: 'wx', mode: 0o600 });
+    copySource(source, path);
     return { path, discard };
   } catch (error) {
     discard();
@@ -42,7 +29,7 @@ export function hasCompanions(path: string): boolean {
   return companionsOf(path).some(pathEntryExists);
 }
 
-function readSource(source: string): Buffer {
+function copySource(source: string, target: string): void {
   const examined = lstatSync(source, { bigint: true });
   if (!examined.isFile()) throw new Error('Restore source must be a regular file');
   if (hasCompanions(source)) throw new Error('Restore source must not have SQLite sidecars');
@@ -60,13 +47,12 @@ function readSource(source: string): Buffer {
     if (isSameFile(opened, statSync(getDbPath(), { bigint: true }))) {
       throw new Error('Restore source cannot be the live database');
     }
-    const bytes = readFileSync(descriptor);
+    copyOpenFile(descriptor, target, 0o600);
     const read = fstatSync(descriptor, { bigint: true });
     if (!isSameFile(read, opened) || read.size !== opened.size || read.mtimeNs !== opened.mtimeNs) {
       throw new Error('Restore source changed while it was being read');
     }
     if (hasCompanions(source)) throw new Error('Restore source acquired SQLite sidecars while it was being read');
-    return bytes;
   } finally {
     closeSync(descriptor);
   }

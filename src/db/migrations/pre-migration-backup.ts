@@ -6,7 +6,7 @@ import { log } from '../../platform/log.ts';
 import { fileNameTime } from '../../rules/backup-names.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { stampBackupFile } from '../backup-stamp.ts';
-import { removeDatabaseFiles, requireFolderSynced } from '../replacement/files.ts';
+import { removeDatabaseFiles, requireFolderSynced, writeWhole } from '../replacement/files.ts';
 
 export interface BackupDestination {
   /** The managed backups folder; created when missing. */
@@ -25,11 +25,13 @@ export function syncBackupBeforeMigration(
   const path = join(backupDir, `mirel-backup-${fileNameTime(new Date())}-pre-v${from}-to-v${to}.db`);
   try {
     mkdirSync(backupDir, { recursive: true });
-    // SQLite makes the copy: opening and closing the live file from outside would drop this process's locks on it.
-    if (existsSync(db.name)) db.prepare('VACUUM INTO ?').run(path);
-    else writeFileSync(path, '');
-    stampBackupFile(path, from, appVersion);
-    syncFile(path);
+    writeWhole(path, (unfinished) => {
+      // SQLite makes the copy: opening and closing the live file from outside would drop this process's locks on it.
+      if (existsSync(db.name)) db.prepare('VACUUM INTO ?').run(unfinished);
+      else writeFileSync(unfinished, '');
+      stampBackupFile(unfinished, from, appVersion);
+      syncFile(unfinished);
+    });
     requireFolderSynced(backupDir, 'Could not durably persist pre-migration backup');
   } catch (cause) {
     const reason = errorMessage(cause);

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import {
   closeSync,
   constants,
@@ -9,6 +10,7 @@ import {
   readdirSync,
   readSync,
   realpathSync,
+  renameSync,
   rmSync,
   type Stats,
   statSync,
@@ -80,10 +82,36 @@ export function copyDurably(source: string, target: string): void {
   syncFile(target);
 }
 
+/** The names that `unfinishedPathFor` gives to this system's own files, and what SQLite keeps beside them. */
+export const UNFINISHED_COPY = /^\.mirel-.+\.tmp-[0-9a-f]{8}(-wal|-shm|-journal)?$/;
+
+/**
+ * Where a copy of the database is written until it is whole and gets its own name. No list shows such a file, and the
+ * next start removes what a killed process has left.
+ */
+export function unfinishedPathFor(path: string): string {
+  return join(dirname(path), `.${basename(path)}.tmp-${randomBytes(4).toString('hex')}`);
+}
+
+/** Lets the file appear only when it has been written whole, so that a kill leaves no part of it under its name. */
+export function writeWhole(path: string, write: (unfinished: string) => void): void {
+  const unfinished = unfinishedPathFor(path);
+  try {
+    write(unfinished);
+    renameSync(unfinished, path);
+  } catch (error) {
+    removeDatabaseFiles(unfinished);
+    throw error;
+  }
+}
+
 /** Copies a checkpointed database as a file without a write-ahead log, so that reading it never leaves companions. */
 export function copyAsSnapshot(source: string, snapshot: string): void {
-  if (isDatabaseOpen() && isLiveDatabaseTarget(source, currentConnection().name)) copyLiveFile(snapshot);
-  else copyFileSync(source, snapshot, constants.COPYFILE_FICLONE);
+  if (isDatabaseOpen() && isLiveDatabaseTarget(source, currentConnection().name)) {
+    copyOpenFile(liveFileDescriptor(), snapshot);
+  } else {
+    copyFileSync(source, snapshot, constants.COPYFILE_FICLONE);
+  }
 
   // Not by pragma: a database is often replaced because it is too damaged for SQLite to write to.
   withDescriptor(snapshot, 'r+', (descriptor) => {
@@ -94,20 +122,22 @@ export function copyAsSnapshot(source: string, snapshot: string): void {
   });
 }
 
-function copyLiveFile(target: string): void {
+/** Copies in pieces, because Node reads no file of more than 2 GiB at once. */
+export function copyOpenFile(source: number, target: string, mode?: number): void {
   const chunk = Buffer.allocUnsafe(COPY_CHUNK_BYTES);
-  withDescriptor(target, 'w', (descriptor) => {
+  const copy = (descriptor: number) => {
     for (let position = 0; ; ) {
-      const length = readSync(liveFileDescriptor(), chunk, 0, chunk.length, position);
+      const length = readSync(source, chunk, 0, chunk.length, position);
       if (length === 0) return;
       writeFileSync(descriptor, chunk.subarray(0, length));
       position += length;
     }
-  });
+  };
+  withDescriptor(target, 'w', copy, mode);
 }
 
-function withDescriptor(path: string, flags: string, use: (descriptor: number) => void): void {
-  const descriptor = openSync(path, flags);
+function withDescriptor(path: string, flags: string, use: (descriptor: number) => void, mode?: number): void {
+  const descriptor = openSync(path, flags, mode);
   try {
     use(descriptor);
   } finally {

@@ -12,6 +12,7 @@ import {
   installSnapshot,
   pathEntryExists,
   requireFolderSynced,
+  writeWhole,
 } from './files.ts';
 import {
   type DatabaseReplacementJournal,
@@ -52,7 +53,7 @@ export function beginDatabaseReplacementJournal(
     dbPath: getDbPath(),
   };
   try {
-    copyAsSnapshot(recoverySource, handle.recoveryPath);
+    writeWhole(handle.recoveryPath, (unfinished) => copyAsSnapshot(recoverySource, unfinished));
     record(handle, 'prepared', baselineViolations);
     return handle;
   } catch (error) {

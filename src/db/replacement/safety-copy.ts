@@ -6,7 +6,7 @@ import { log } from '../../platform/log.ts';
 import { isRestoreSafetyCopyName, restoreSafetyCopyName } from '../../rules/backup-names.ts';
 import { stampBackupFile } from '../backup-stamp.ts';
 import { getBackupDir } from '../paths.ts';
-import { copyDurably, listNewestFirst, pathEntryExists } from './files.ts';
+import { copyDurably, listNewestFirst, pathEntryExists, writeWhole } from './files.ts';
 
 const MAX_RETAINED_RESTORE_SAFETY_COPIES = 3;
 
@@ -43,9 +43,8 @@ function stampIfPossible(snapshotPath: string, schemaVersion: number): void {
 /** On a disk without room for a copy, a hard link keeps the file when the journal's removal deletes the snapshot. */
 function copyOrLink(snapshotPath: string, path: string): void {
   try {
-    copyDurably(snapshotPath, path);
+    writeWhole(path, (unfinished) => copyDurably(snapshotPath, unfinished));
   } catch {
-    rmSync(path, { force: true });
     linkSync(snapshotPath, path);
   }
 }

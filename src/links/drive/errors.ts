@@ -1,6 +1,6 @@
 import { log } from '../../platform/log.ts';
 import { CodedError, errorCode, errorMessage } from '../../rules/errors.ts';
-import { fieldsOf, isOneOf, isSafeInteger } from '../../rules/fields.ts';
+import { fieldsOf, isList, isOneOf, isSafeInteger, parseJson } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
 
 /** The only error codes that a client sees, each with its HTTP status. */
@@ -86,9 +86,26 @@ function reasonsOf(cause: unknown): readonly string[] {
   if (!cause) return [];
   if (cause instanceof DriveError) return cause.reasons;
   const status = providerStatus(cause);
-  const message = errorMessage(cause).replace(/\s+/g, ' ').slice(0, MAX_REASON_CHARS) || errorCode(cause);
+  const message = shortened(errorMessage(cause)) || errorCode(cause);
   const reason = [status && `HTTP ${status}`, message].filter(Boolean).join(' ');
-  return [reason, ...reasonsOf(fieldsOf(cause).cause)];
+  const { cause: deeper } = fieldsOf(cause);
+  // The library's error for a refusal has Google's answer as its cause.
+  return [reason, ...refusalReasons(cause), ...(deeper instanceof Error ? reasonsOf(deeper) : [])];
+}
+
+/** Why Google refused: Drive gives a message and a reason, and the sign-in a description. */
+function refusalReasons(refused: unknown): string[] {
+  const { data } = fieldsOf(fieldsOf(refused).response);
+  const { error, error_description } = fieldsOf(parseJson(data) ?? data);
+  const { message, errors, details } = fieldsOf(error);
+  const named = [errors, details].filter(isList).flat();
+  const reasons = [error, error_description, message, ...named.map((each) => fieldsOf(each).reason)];
+  const texts = reasons.filter((reason) => typeof reason === 'string').map(shortened);
+  return texts.filter((text) => text && text !== shortened(errorMessage(refused)));
+}
+
+function shortened(text: string): string {
+  return text.replace(/\s+/g, ' ').slice(0, MAX_REASON_CHARS);
 }
 
 export function createDriveShutdownError(label: string, timedOut = false): CodedError {

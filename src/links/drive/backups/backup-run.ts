@@ -14,7 +14,7 @@ import { store } from '../settings.ts';
 import { type BackupKind, type DriveJob, readJob, writeJob } from './job-record.ts';
 import { PAUSING_CODES, type PendingUpload, readPendingUpload, storePendingUpload } from './pending-upload.ts';
 import { isRetentionPending, RETENTION_OWED, trimBackups } from './retention.ts';
-import { removeUploadedSnapshot, snapshotFromPending, takeSnapshot } from './snapshot.ts';
+import { checkSnapshot, removeUploadedSnapshot, snapshotFromPending, takeSnapshot } from './snapshot.ts';
 import { removeStagingFile } from './staging.ts';
 import { uploadSnapshot } from './upload.ts';
 
@@ -38,7 +38,8 @@ export async function runBackup(signal: AbortSignal, requested: BackupKind, jobI
   try {
     if (kind === 'automatic' && requested === 'manual') fail('conflict');
     if (!earlier) reportProgress({ state: 'snapshot_created' });
-    const snapshot = earlier ? await snapshotFromPending(earlier, signal) : await takeSnapshot(kind, signal);
+    const taken = earlier ? await snapshotFromPending(earlier, signal) : await takeSnapshot(kind, signal);
+    const snapshot = await checkSnapshot(taken, signal);
     const total_bytes = snapshot.byte_count;
     const onProgress = (bytes_sent: number) => {
       // A job that was cancelled meanwhile must not be marked as running again.

@@ -1,3 +1,4 @@
+import type { Soundness } from '../../../backup/soundness.ts';
 import { HOUR_MS, MINUTE_MS } from '../../../rules/durations.ts';
 import { fieldsOf, isOneOf, parseJson } from '../../../rules/fields.ts';
 import type { DriveErrorCode } from '../errors.ts';
@@ -31,6 +32,8 @@ export interface PendingUpload {
   readonly attempt_count: number;
   /** Null while retries are paused. */
   readonly next_retry_at: string | null;
+  /** Missing until the snapshot has been checked. */
+  readonly soundness?: Soundness | undefined;
 }
 
 export function readPendingUpload(): PendingUpload | undefined {

@@ -4,7 +4,7 @@ import { HOUR_MS, MINUTE_MS } from '../../../rules/durations.ts';
 import { getAuthorizedClient } from '../account/authorization.ts';
 import { classifyDriveError, DriveError, isMissingDestinationError, logDriveFailure } from '../errors.ts';
 import type { DriveClient } from '../google/client.ts';
-import { listFilesInDestination, markOf } from '../google/items.ts';
+import { appProperties, listFilesInDestination, markOf } from '../google/items.ts';
 import { retentionFromSettings } from '../preferences.ts';
 import { driveQueue } from '../queue.ts';
 import { readOwnedDestinations, safeId, store, stored } from '../settings.ts';
@@ -67,18 +67,23 @@ function scheduleRetentionRetry(): void {
   });
 }
 
-/** Keeps the newest automatic backups of this installation, across all its folders. Manual ones are never touched. */
+/**
+ * Removes the automatic backups of this installation, in all its folders, that are older than the newest sound ones. A
+ * backup that is damaged or could not be checked thus pushes no other out. Manual ones are never touched.
+ */
 async function applyRetention(drive: DriveClient): Promise<void> {
   const limit = retentionFromSettings();
-  const kept: BackupCursor[] = [];
+  const kept: (BackupCursor & { isSound: boolean })[] = [];
   let isIncomplete = false;
   for (const folderId of readOwnedDestinations()) {
     const automatic = { ...markOf(drive), mirel_backup_kind: 'automatic', mirel_destination_folder_id: folderId };
     try {
       for await (const file of listFilesInDestination(drive, folderId, automatic)) {
         if (!safeId(file.id)) continue;
-        kept.push({ id: file.id, createdAt: createdAtOf(file) });
-        for (const { id } of kept.sort(newestFirst).splice(limit)) await moveToTrash(drive, id);
+        kept.push({ id: file.id, createdAt: createdAtOf(file), isSound: !appProperties(file).mirel_soundness });
+        const oldestNeeded = kept.sort(newestFirst).filter(({ isSound }) => isSound)[limit - 1];
+        if (!oldestNeeded) continue;
+        for (const { id } of kept.splice(kept.indexOf(oldestNeeded) + 1)) await moveToTrash(drive, id);
       }
     } catch (error) {
       if (isMissingDestinationError(error)) continue;

@@ -4,10 +4,13 @@ import { isManagedBackupFile } from '../../../backup/files/catalogue.ts';
 import { createBackup } from '../../../backup/files/create.ts';
 import { removeQuietly } from '../../../backup/files/disk.ts';
 import { getBackupMetadata } from '../../../backup/files/stamp.ts';
+import { findSoundness } from '../../../backup/soundness.ts';
 import { companionsOf, isRegularFile, pathEntryExists } from '../../../db/replacement/files.ts';
+import { log } from '../../../platform/log.ts';
 import { boundedSignal } from '../../../platform/outbound-http.ts';
 import { MINUTE_MS } from '../../../rules/durations.ts';
 import { createDriveShutdownError, fail } from '../errors.ts';
+import { resolveRemoteFileName } from '../names.ts';
 import { driveQueue } from '../queue.ts';
 import { currentDestinationId, safeId } from '../settings.ts';
 import type { BackupKind } from './job-record.ts';
@@ -53,6 +56,20 @@ export async function snapshotFromPending(pending: PendingUpload, signal: AbortS
   const hasSameStamps = schemaVersion === pending.schema_version && appVersion === pending.app_version;
   if (!hasSameBytes || !hasSameStamps || !backupCreatedAt) fail('local_file_missing');
   return { ...pending, backup_created_at: backupCreatedAt };
+}
+
+/** Once for each snapshot. One that cannot be checked is sent all the same. */
+export async function checkSnapshot(pending: PendingUpload, signal: AbortSignal): Promise<PendingUpload> {
+  if (pending.soundness) return pending;
+  const soundness = await findSoundness(pending.local_path, signal);
+  driveQueue.throwIfStopping(signal);
+  if (soundness === 'damaged') {
+    const name = resolveRemoteFileName(pending.backup_created_at, pending.kind);
+    log.error(`[Google Drive] ${name} is damaged, so no sound backup is removed for it`);
+  }
+  const checked = { ...pending, soundness };
+  storePendingUpload(checked);
+  return checked;
 }
 
 /** Deleting a large file takes a while, and must not block the tills. A managed backup is not deleted. */

@@ -50,15 +50,15 @@ export async function removeDownloadStagingFileWithRetry(path: string): Promise<
   while (!removeWithCompanions(path) && performance.now() < deadline) await delay(STAGING_CLEANUP_RETRY_MS);
 }
 
-/** Removes what crashes have left behind. */
-export function cleanupStaging(): void {
+/** Removes what crashes have left behind. Pass 0 only while no Drive work runs. */
+export function cleanupStaging(abandonedAfterMs = ABANDONED_AFTER_MS): void {
   ignoringFailure(() => {
     createStagingFolder();
     const pending = readPendingUpload();
     for (const path of stagedPaths()) {
       if (pending && resolve(pending.local_path) === resolve(path)) continue;
       ignoringFailure(() => {
-        if (Date.now() - lstatSync(path).mtimeMs > ABANDONED_AFTER_MS) rmSync(path, { recursive: true, force: true });
+        if (Date.now() - lstatSync(path).mtimeMs > abandonedAfterMs) rmSync(path, { recursive: true, force: true });
       });
     }
   });

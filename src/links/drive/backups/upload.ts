@@ -50,6 +50,8 @@ function send(drive: DriveClient, pending: PendingUpload, onProgress: Progress):
         ...identifyingProperties(drive, pending),
         mirel_payload_version: 'sqlite-full-v1',
         mirel_backup_created_at: pending.backup_created_at,
+        // Absent from a sound backup, and from all that earlier versions uploaded.
+        ...(pending.soundness !== 'sound' && { mirel_soundness: pending.soundness ?? 'unknown' }),
       },
     },
     fields: 'id,appProperties,size,createdTime,name,parents,trashed,mimeType',
