@@ -30,6 +30,7 @@ import { moneyPeriod } from '../shop/reports/money-period.ts';
 import type { DateRange } from '../shop/reports/report-dates.ts';
 import { csvLines, writeWorkbook } from '../shop/reports/spreadsheets.ts';
 import { staffAnalytics } from '../shop/reports/staff/analytics.ts';
+import { absentCustomers, reachableCustomers } from './customer-visits.ts';
 
 export const LONG_READS = {
   financialSummary,
@@ -63,6 +64,8 @@ export const LONG_READS = {
   orderPage: (...args: Parameters<typeof listOrders>) => Buffer.from(JSON.stringify(listOrders(...args))),
   customers: listCustomers,
   customerCsv: customerCsvLines,
+  absentCustomers,
+  reachableCustomers,
   tableSizes: listTableSizes,
   databaseExport: exportDatabase,
   fileCheck: (path: string) => readDatabaseFile(path, passesIntegrityCheck),

@@ -16,7 +16,7 @@ export type ValueReadName = Exclude<ReadName, FileReadName>;
 
 export interface Read {
   readonly name: ReadName;
-  readonly args: unknown[];
+  readonly args: readonly unknown[];
   /** The empty file into which a read writes the text that it yields. */
   readonly filePath?: string;
 }

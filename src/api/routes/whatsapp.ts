@@ -17,6 +17,7 @@ import { refuse } from '../../rules/refusal.ts';
 import { WHATSAPP_PLACEHOLDERS } from '../../rules/whatsapp/placeholders.ts';
 import { parseStorePhone } from '../../shop/customers/records.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
+import { longRead } from '../http/long-read.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, param, userIdOf, userOf } from '../http/request.ts';
 import { getHttpRequestSignal } from '../http/request-tracking.ts';
@@ -46,7 +47,7 @@ export const whatsappRoutes = router([
   ['GET', '/automation', use, getAutomation],
   ['PUT', '/automation', manage, (req) => ({ ...OK, config: saveAutomationConfigAs(userOf(req), bodyOf(req)) })],
   ['POST', '/automation/broadcast', manage, postBroadcast],
-  ['POST', '/automation/run-sweep', manage, async () => ({ ...OK, ...(await runScheduledAutomationSweep()) })],
+  ['POST', '/automation/run-sweep', manage, postSweep],
   ['GET', '/messages', use, getMessages],
   ['GET', '/inbox', manage, (req) => ({ messages: listInbox(req.query) })],
   ['POST', '/inbox/:messageId/reply', manage, postReply],
@@ -129,9 +130,16 @@ function getAutomation(req: ApiRequest) {
   return { config, placeholders: WHATSAPP_PLACEHOLDERS, lastBroadcast: getLastBroadcast() };
 }
 
-function postBroadcast(req: ApiRequest) {
-  const result = runBroadcast(bodyOf(req));
+async function postBroadcast(req: ApiRequest) {
+  const result = await runBroadcast(bodyOf(req), (filter) => longRead(req, 'reachableCustomers', filter));
   return result.ok ? result : refuseWith(result, BROADCAST_STATUSES);
+}
+
+/** Like the timer's, it takes each of its steps on the database by itself, so that maintenance need not wait for it. */
+async function postSweep(req: ApiRequest) {
+  const sweep = runScheduledAutomationSweep();
+  req.leaveDatabaseAdmission?.();
+  return { ...OK, ...(await sweep) };
 }
 
 function getMessages(req: ApiRequest) {

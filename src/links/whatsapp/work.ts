@@ -9,6 +9,7 @@ import {
 import { PendingWork } from '../../platform/pending-work.ts';
 import { SHUTDOWN_TIMEOUT_MS, withShutdownTimeout } from '../../platform/shutdown-timeout.ts';
 import { CodedError } from '../../rules/errors.ts';
+import { Refusal } from '../../rules/refusal.ts';
 import { logFailure } from './log.ts';
 import { isWhatsAppTerminal, service } from './state.ts';
 import { after } from './timing.ts';
@@ -116,7 +117,7 @@ export function bindToDatabase(): DatabaseStep {
   const replaced = replacementSignal();
   return (step) =>
     inDatabase(() => {
-      if (replaced.aborted) throw new CodedError('ERR_DATABASE_REPLACED', 'The database was replaced meanwhile');
+      if (replaced.aborted) throw new Refusal(503, 'The database was replaced meanwhile');
       return step();
     });
 }

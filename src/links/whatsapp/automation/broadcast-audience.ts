@@ -1,17 +1,22 @@
 /** Who gets a broadcast: only those who have written to the store, and a given text at most once a week. */
-import { sql } from '../../../db/sql.ts';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { withTxn } from '../../../db/connection.ts';
 import { ago, toDbTimestamp } from '../../../db/timestamps.ts';
+import type { CustomerFilter } from '../../../reads/customer-visits.ts';
 import { DAY_MS } from '../../../rules/durations.ts';
 import { type Fields, toNumber } from '../../../rules/fields.ts';
-import { LEDGER_BALANCE } from '../../../shop/customers/wallet.ts';
+import { batchesOf } from '../../../rules/lists.ts';
 import { isBlocked } from '../blocklist.ts';
 import { hasInboundMessage, hasRuleMessageToPhone } from '../messages.ts';
+import type { DatabaseStep } from '../work.ts';
 import { buildWhatsAppTemplateContext, renderStoreTemplate, roundLoyaltyAmount } from './context.ts';
-import { CUSTOMER_VISITS, IS_REACHABLE, phoneOf, type Recipient } from './recipients.ts';
+import { findRecipient, phoneOf, type Recipient } from './recipients.ts';
 
 const BROADCAST_REPEAT_WINDOW_MS = 7 * DAY_MS;
 const DEFAULT_AUDIENCE_LIMIT = 25;
 const MAX_AUDIENCE_LIMIT = 50;
+/** Writing to one takes up to half a millisecond, and the tills are served between the batches. */
+const CUSTOMERS_AT_ONCE = 25;
 
 type SkipReason =
   | 'invalid_phone'
@@ -36,7 +41,15 @@ interface Broadcast {
   readonly allowance: number;
 }
 
-export function selectAudience(filters: Fields, { template, tag, allowance }: Broadcast) {
+/** Runs the long read `reachableCustomers`. */
+export type FindCustomers = (filter: CustomerFilter) => Promise<string[]>;
+
+export async function selectAudience(
+  filters: Fields,
+  { template, tag, allowance }: Broadcast,
+  findCustomers: FindCustomers,
+  inSameDatabase: DatabaseStep,
+) {
   const limit = Math.min(
     MAX_AUDIENCE_LIMIT,
     Math.max(1, Math.round(toNumber(filters.limit) || DEFAULT_AUDIENCE_LIMIT)),
@@ -58,30 +71,30 @@ export function selectAudience(filters: Fields, { template, tag, allowance }: Br
     return queue.length >= limit ? 'over_limit' : { phoneE164, customerId: customer.id, body };
   };
 
-  const candidates = findCandidates(filters);
+  let matched = 0;
   const skippedReasons: Partial<Record<SkipReason, number>> = {};
-  for (const candidate of candidates) {
+  const tally = (customerId: string) => {
+    const candidate = findRecipient(customerId);
+    if (!candidate) return;
+    matched += 1;
     const verdict = consider(candidate);
     if (typeof verdict === 'string') skippedReasons[verdict] = (skippedReasons[verdict] ?? 0) + 1;
     else queue.push(verdict);
+  };
+  for (const batch of batchesOf(await findCustomers(filterOf(filters)), CUSTOMERS_AT_ONCE)) {
+    // One transaction, because rendering may give many customers their card numbers.
+    await inSameDatabase(() => withTxn(() => batch.forEach(tally)));
+    await nextTurn();
   }
-  return { queue, matched: candidates.length, skippedReasons };
+  return { queue, matched, skippedReasons };
 }
 
-function findCandidates({ min_visits, inactive_days, min_points }: Fields): Recipient[] {
+function filterOf({ min_visits, inactive_days, min_points }: Fields): CustomerFilter {
   const whole = (value: unknown) => Math.round(toNumber(value) || 0);
   const inactiveMs = whole(inactive_days) * DAY_MS;
-  return sql<Recipient>(
-    `SELECT c.id, c.phone, c.country_code FROM customers c
-     LEFT JOIN ${CUSTOMER_VISITS} v ON v.customer_id = c.id
-     LEFT JOIN (SELECT customer_id, ${LEDGER_BALANCE} AS points FROM loyalty_ledger GROUP BY customer_id) l
-       ON l.customer_id = c.id
-     WHERE ${IS_REACHABLE} AND COALESCE(v.visits, 0) >= @minVisits AND COALESCE(l.points, 0) >= @minPoints
-       AND (@cutoff IS NULL OR v.last_visit <= @cutoff)
-     ORDER BY c.created_at DESC, c.id`,
-  ).all({
+  return {
     minVisits: whole(min_visits),
     minPoints: roundLoyaltyAmount(toNumber(min_points)),
-    cutoff: inactiveMs > 0 ? toDbTimestamp(Math.max(0, Date.now() - inactiveMs)) : null,
-  });
+    lastVisitUntil: inactiveMs > 0 ? toDbTimestamp(Math.max(0, Date.now() - inactiveMs)) : null,
+  };
 }

@@ -1,6 +1,5 @@
 /** One template to many customers, slowly: WhatsApp bans an account that sends in bulk. */
 import { createHash } from 'node:crypto';
-import { withTxn } from '../../../db/connection.ts';
 import { getSettingValue, upsertSetting } from '../../../db/settings/settings-store.ts';
 import { one, sqlValue } from '../../../db/sql.ts';
 import { now } from '../../../db/timestamps.ts';
@@ -20,11 +19,12 @@ import {
   abortableDelay,
   bindToDatabase,
   type DatabaseStep,
+  ignore,
   isCancelled,
   trackWhatsAppWork,
   workSignal,
 } from '../work.ts';
-import { type BroadcastMessage, selectAudience } from './broadcast-audience.ts';
+import { type BroadcastMessage, type FindCustomers, selectAudience } from './broadcast-audience.ts';
 
 const LAST_BROADCAST_SETTING_KEY = 'whatsapp_last_broadcast';
 const BROADCAST_DAILY_CAP = 150;
@@ -45,7 +45,7 @@ interface BroadcastSummary {
 let isBroadcasting = false;
 
 /** Answers as soon as the queue is built; the sending outlives the request. */
-export function runBroadcast(request: Fields) {
+export async function runBroadcast(request: Fields, findCustomers: FindCustomers) {
   const dryRun = request.dry_run === true;
   const config = getAutomationConfig();
   const template = templateBody(config, request.template_id)?.trim();
@@ -63,10 +63,19 @@ export function runBroadcast(request: Fields) {
   // The rendered text differs for each customer, so the tag is used to tell that a number has had this template.
   const tag = creatorTag(`broadcast:${createHash('sha1').update(template).digest('hex').slice(0, FINGERPRINT_LENGTH)}`);
   const allowance = Math.max(0, BROADCAST_DAILY_CAP - broadcastsSentToday());
-  // One transaction, because rendering may give many customers their card numbers.
-  const { queue, matched, skippedReasons } = withTxn(() => selectAudience(request, { template, tag, allowance }));
-  if (!dryRun && queue.length > 0) void trackWhatsAppWork(broadcast(queue, tag));
+  const inSameDatabase = bindToDatabase();
+  const selection = selectAudience(request, { template, tag, allowance }, findCustomers, inSameDatabase);
+  if (!dryRun) {
+    isBroadcasting = true;
+    const sending = selection.then(({ queue }) => broadcast(queue, tag, inSameDatabase)).catch(ignore);
+    void trackWhatsAppWork(
+      sending.finally(() => {
+        isBroadcasting = false;
+      }),
+    );
+  }
 
+  const { queue, matched, skippedReasons } = await selection;
   const queued = queue.length;
   return {
     ok: true,
@@ -105,10 +114,9 @@ function broadcastsSentToday(): number {
   return one(count.get(midnight));
 }
 
-async function broadcast(queue: BroadcastMessage[], tag: string): Promise<void> {
-  isBroadcasting = true;
+async function broadcast(queue: BroadcastMessage[], tag: string, inSameDatabase: DatabaseStep): Promise<void> {
+  if (queue.length === 0) return;
   const signal = workSignal();
-  const inSameDatabase = bindToDatabase();
   const summary: BroadcastSummary = {
     startedAt: now(),
     finishedAt: null,
@@ -127,7 +135,6 @@ async function broadcast(queue: BroadcastMessage[], tag: string): Promise<void> 
   await writeSummary({ ...summary, finishedAt: now() }, inSameDatabase);
   const { queued, sent, failed, stopReason } = summary;
   logWhatsApp(stopReason ? 'warn' : 'info', 'broadcast_finished', { queued, sent, failed, stopReason });
-  isBroadcasting = false;
 }
 
 /** Counts into the summary, and gives the reason for which it stopped early. */

@@ -1,7 +1,10 @@
 /** The time-based rules: who should get each one now, and with what message. */
 import type { CustomerRow } from '../../../db/rows/customers.ts';
-import { sql } from '../../../db/sql.ts';
+import { sql, sqlValue } from '../../../db/sql.ts';
 import { toDbTimestamp } from '../../../db/timestamps.ts';
+import { MAY_BE_WRITTEN_TO } from '../../../reads/customer-visits.ts';
+import { runRead } from '../../../reads/pool.ts';
+import type { ReadResult } from '../../../reads/protocol.ts';
 import { DAY_MS, HOUR_MS } from '../../../rules/durations.ts';
 import {
   creatorTag,
@@ -14,14 +17,13 @@ import { celebratedDates, isBirthdayGiftEligible } from '../../../rules/whatsapp
 import { getRegionalSnapshot } from '../../../shop/settings/regional.ts';
 import { logFailure } from '../log.ts';
 import { ROW_STANDS } from '../messages.ts';
+import { getAutomationConfig } from '../settings.ts';
+import { type DatabaseStep, workSignal } from '../work.ts';
 import { grantBirthdayGift, revokeBirthdayGift } from './birthday-gift.ts';
-import { CUSTOMER_VISITS, IS_REACHABLE, type Recipient } from './recipients.ts';
 
 const SWEEP_MAX_FAILED_RETRIES = 3;
 const FEEDBACK_LOOK_BACK_MS = 7 * DAY_MS;
 const BIRTHDAY_REPEAT_WINDOW_MS = 300 * DAY_MS;
-
-const MAY_BE_WRITTEN_TO = `${IS_REACHABLE} AND c.phone NOT IN (SELECT phone_e164 FROM whatsapp_blocklist)`;
 
 export interface Offer {
   readonly templateBody: string | undefined;
@@ -32,7 +34,7 @@ export interface Offer {
 export interface Target {
   /** The key under which a refused recipient is skipped for a while. */
   readonly key: string;
-  readonly customer: Recipient;
+  readonly customerId: string;
   readonly billId?: number;
   /** Called just before the message is written. */
   offer(): Offer;
@@ -43,9 +45,9 @@ export type Campaign = (config: WhatsAppAutomationConfig, time: number) => Targe
 /** True when one of the rule's messages for a target counts as sent, or too many of them have failed. */
 const IS_DEALT_WITH = `(TOTAL(${ROW_STANDS}) > 0 OR TOTAL(status = 'failed') >= ${SWEEP_MAX_FAILED_RETRIES})`;
 
-const CUSTOMERS_DEALT_WITH = `(SELECT customer_id FROM whatsapp_messages
+const CUSTOMERS_DEALT_WITH = `SELECT customer_id FROM whatsapp_messages
   WHERE created_by_user_id = @creator AND queued_at >= @since AND customer_id IS NOT NULL
-  GROUP BY customer_id HAVING ${IS_DEALT_WITH})`;
+  GROUP BY customer_id HAVING ${IS_DEALT_WITH}`;
 
 /** In two halves, so that each is read from an index and the years before cost nothing. */
 const BILLS_IN_FEEDBACK_WINDOW = `(
@@ -62,8 +64,8 @@ function plainOffer(config: WhatsAppAutomationConfig, trigger: Trigger): Offer {
 export const feedbackTargets: Campaign = (config, time) => {
   const { trigger, delayHours } = ruleOf(config, 'feedback_delay');
   const due = time - delayHours * HOUR_MS;
-  const rows = sql<Recipient & { billId: number }>(
-    `SELECT p.id AS billId, c.id, c.phone, c.country_code FROM ${BILLS_IN_FEEDBACK_WINDOW} p
+  const rows = sql<{ billId: number; customerId: string }>(
+    `SELECT p.id AS billId, c.id AS customerId FROM ${BILLS_IN_FEEDBACK_WINDOW} p
      LEFT JOIN orders o ON o.id = p.order_id CROSS JOIN customers c ON c.id = COALESCE(p.customer_id, o.customer_id)
      WHERE ${MAY_BE_WRITTEN_TO}
        AND NOT (SELECT ${IS_DEALT_WITH} FROM whatsapp_messages WHERE bill_id = p.id AND created_by_user_id = @creator)
@@ -74,27 +76,52 @@ export const feedbackTargets: Campaign = (config, time) => {
     creator: creatorTag(trigger),
   });
   const offer = () => plainOffer(config, trigger);
-  return rows.map(({ billId, ...customer }) => ({ key: `feedback:${billId}`, customer, billId, offer }));
+  return rows.map((row) => ({ key: `feedback:${row.billId}`, ...row, offer }));
 };
 
+function winbackCutoff(config: WhatsAppAutomationConfig, time: number): string {
+  return toDbTimestamp(time - ruleOf(config, 'winback').inactiveDays * DAY_MS);
+}
+
+/**
+ * Nobody while the rule is off, or when the service stops meanwhile. Every paid bill counts, so this is a long read:
+ * maintenance cancels it, and with it the sweep.
+ */
+export async function findAbsentCustomers(time: number, inSameDatabase: DatabaseStep): Promise<string[]> {
+  const signal = workSignal();
+  // Wrapped, or the database would count as in use for as long as the read takes.
+  const { reading } = await inSameDatabase(() => {
+    const config = getAutomationConfig();
+    const read = { name: 'absentCustomers', args: [winbackCutoff(config, time)] } as const;
+    return { reading: ruleOf(config, 'winback').enabled ? runRead(() => read, signal) : [] };
+  });
+  try {
+    return (await reading) as ReadResult<'absentCustomers'>;
+  } catch (error) {
+    if (signal.aborted) return [];
+    throw error;
+  }
+}
+
 /** A customer who stays away is reminded again only when the last reminder is `inactiveDays` old. */
-export const winbackTargets: Campaign = (config, time) => {
-  const { trigger, inactiveDays } = ruleOf(config, 'winback');
-  const customers = sql<Recipient>(
-    `SELECT c.id, c.phone, c.country_code FROM ${CUSTOMER_VISITS} v JOIN customers c ON c.id = v.customer_id
-     WHERE v.visits > 0 AND v.last_visit <= @since AND ${MAY_BE_WRITTEN_TO} AND c.id NOT IN ${CUSTOMERS_DEALT_WITH}
-     ORDER BY v.last_visit DESC, c.id`,
-  ).all({ since: toDbTimestamp(time - inactiveDays * DAY_MS), creator: creatorTag(trigger) });
-  const offer = () => plainOffer(config, trigger);
-  return customers.map((customer) => ({ key: `winback:${customer.id}`, customer, offer }));
-};
+export function winbackTargets(absentCustomers: readonly string[]): Campaign {
+  return (config, time) => {
+    const { trigger } = ruleOf(config, 'winback');
+    const messages = { creator: creatorTag(trigger), since: winbackCutoff(config, time) };
+    const dealtWith = new Set(sqlValue<string>(CUSTOMERS_DEALT_WITH).all(messages));
+    const offer = () => plainOffer(config, trigger);
+    return absentCustomers
+      .filter((id) => !dealtWith.has(id))
+      .map((customerId) => ({ key: `winback:${customerId}`, customerId, offer }));
+  };
+}
 
 export const birthdayTargets: Campaign = (config, time) => {
   const { trigger, birthdayGift } = ruleOf(config, 'birthday');
   const { timezone } = getRegionalSnapshot();
   const customers = sql<CustomerRow & { celebrated: string }>(
     `SELECT c.*, day.value AS celebrated FROM customers c JOIN json_each(@dates) day ON day.key = substr(c.birthday, 6, 5)
-     WHERE ${MAY_BE_WRITTEN_TO} AND c.id NOT IN ${CUSTOMERS_DEALT_WITH} ORDER BY c.id`,
+     WHERE ${MAY_BE_WRITTEN_TO} AND c.id NOT IN (${CUSTOMERS_DEALT_WITH}) ORDER BY c.id`,
   ).all({
     dates: JSON.stringify(Object.fromEntries(celebratedDates(time, timezone))),
     since: toDbTimestamp(time - BIRTHDAY_REPEAT_WINDOW_MS),
@@ -104,7 +131,7 @@ export const birthdayTargets: Campaign = (config, time) => {
     const { id, created_at, birthday_set_at, celebrated } = customer;
     const getsGift = birthdayGift && isBirthdayGiftEligible(created_at, birthday_set_at, celebrated, timezone);
     const offer = () => (getsGift && giftOffer(config, id, celebrated.slice(0, 4))) || plainOffer(config, trigger);
-    return { key: `birthday:${id}`, customer, offer };
+    return { key: `birthday:${id}`, customerId: id, offer };
   });
 };
 

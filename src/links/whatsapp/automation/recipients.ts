@@ -1,22 +1,18 @@
 import type { CustomerRow } from '../../../db/rows/customers.ts';
+import { sql } from '../../../db/sql.ts';
+import { IS_REACHABLE } from '../../../reads/customer-visits.ts';
 import { parsePhoneE164 } from '../../../rules/customers/phones.ts';
 import { findCustomer } from '../../../shop/customers/records.ts';
 import { getStoredCountry } from '../../../shop/settings/regional.ts';
 
 export type Recipient = Pick<CustomerRow, 'id' | 'phone' | 'country_code'>;
 
-/** A bill belongs to its own customer, else to its order's. */
-const PAID_BILLS = `(
-  SELECT b.id, b.order_id, COALESCE(b.customer_id, o.customer_id) AS customer_id,
-    COALESCE(b.paid_at, b.created_at) AS paid_at
-  FROM bills b LEFT JOIN orders o ON o.id = b.order_id WHERE b.payment_status = 'paid')`;
-
-export const CUSTOMER_VISITS = `(
-  SELECT customer_id, COUNT(DISTINCT order_id) AS visits, MAX(paid_at) AS last_visit
-  FROM ${PAID_BILLS} WHERE customer_id IS NOT NULL GROUP BY customer_id)`;
-
-/** A condition on `customers c`. */
-export const IS_REACHABLE = "c.is_active = 1 AND c.phone != ''";
+/** The customer as they are now, or undefined for one who can no longer be written to. */
+export function findRecipient(customerId: string): Recipient | undefined {
+  return sql<Recipient>(`SELECT c.id, c.phone, c.country_code FROM customers c WHERE c.id = ? AND ${IS_REACHABLE}`).get(
+    customerId,
+  );
+}
 
 export function phoneOf({ phone, country_code }: Recipient): string | undefined {
   return parsePhoneE164(phone, getStoredCountry() || country_code)?.e164;

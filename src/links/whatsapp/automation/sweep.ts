@@ -14,13 +14,14 @@ import {
   birthdayTargets,
   type Campaign,
   feedbackTargets,
+  findAbsentCustomers,
   type Offer,
   type Target,
   winbackTargets,
 } from './campaigns.ts';
 import { buildWhatsAppTemplateContext, renderStoreTemplate } from './context.ts';
 import { sendDueDeferredMessages } from './held-messages.ts';
-import { phoneOf } from './recipients.ts';
+import { findRecipient, phoneOf } from './recipients.ts';
 
 const MAX_DISPATCHES_PER_STEP = 25;
 const SWEEP_REJECT_COOLDOWN_MS = 30 * MINUTE_MS;
@@ -46,10 +47,12 @@ async function sweep(time: number): Promise<SweepResult> {
     if (until <= time) service.sweepRecipientCooldownUntil.delete(key);
   }
   const inSameDatabase = bindToDatabase();
-  const config = await inSameDatabase(getAutomationConfig);
   const run = async (trigger: Trigger, targetsOf: Campaign) => {
-    if (!ruleOf(config, trigger).enabled) return 0;
-    return sendToTargets(trigger, await inSameDatabase(() => targetsOf(config, time)), time, inSameDatabase);
+    const targets = await inSameDatabase(() => {
+      const config = getAutomationConfig();
+      return ruleOf(config, trigger).enabled ? targetsOf(config, time) : [];
+    });
+    return sendToTargets(trigger, targets, time, inSameDatabase);
   };
 
   try {
@@ -58,7 +61,7 @@ async function sweep(time: number): Promise<SweepResult> {
     logFailure('error', 'deferred_send_failed', error);
   }
   counts.feedbackSent = await run('feedback_delay', feedbackTargets);
-  counts.winbackSent = await run('winback', winbackTargets);
+  counts.winbackSent = await run('winback', winbackTargets(await findAbsentCustomers(time, inSameDatabase)));
   counts.birthdaySent = await run('birthday', birthdayTargets);
   return counts;
 }
@@ -90,12 +93,13 @@ async function sendToTarget(
   target: Target,
   inSameDatabase: DatabaseStep,
 ): Promise<WhatsAppSendResult | undefined> {
-  const about = { billId: target.billId, customerId: target.customer.id };
+  const about = { billId: target.billId, customerId: target.customerId };
   let offer: Offer | undefined;
   let result: WhatsAppSendResult | undefined;
   try {
     const message = await inSameDatabase(() => {
-      const phoneE164 = phoneOf(target.customer);
+      const customer = findRecipient(target.customerId);
+      const phoneE164 = customer && phoneOf(customer);
       if (!phoneE164 || isBlocked(phoneE164)) return undefined;
       offer = target.offer();
       return { phoneE164, body: renderStoreTemplate(offer.templateBody, buildWhatsAppTemplateContext(about)) };
