@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { inspect } from 'node:util';
-import { gzipSync } from 'node:zlib';
+import { brotliCompressSync, deflateSync, gzipSync } from 'node:zlib';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { probeBackendHealth } from '../../src/api/listeners/health-probe.ts';
@@ -60,21 +60,36 @@ describe('bodies', () => {
     }
   });
 
-  it.each([
-    ['server', 1_048_576],
-    ['serverApp', 1_048_576],
-    ['kds', 102_400],
-  ] as const)('reads on %s at most %i bytes without a live session', async (name, limit) => {
+  it.each(LISTENERS)('reads on %s at most 100 kB without a live session, and nothing compressed', async (name) => {
     const { access_token } = await shop.owner.post('/api/auth/refresh').ok();
     await shop.anonymous.withToken(access_token).post('/api/auth/logout').ok();
-    const send = async (body: string | Buffer<ArrayBuffer>, headers?: object) =>
-      (await postText(shop.ports[name], '/api/auth/login', body, headers))[0];
-    expect([
-      await send(ofSize(limit)),
-      await send(ofSize(limit + 1)),
-      await send(ofSize(limit + 1), { authorization: `Bearer ${access_token}` }),
-      await send(gzipSync(ofSize(limit + 1)), { 'content-encoding': 'gzip' }),
-    ]).toEqual([400, 413, 413, 413]);
+    const send = (body: string | Buffer<ArrayBuffer>, headers?: object) =>
+      postText(shop.ports[name], '/api/auth/login', body, headers);
+    expect((await send(ofSize(102_400), { 'content-encoding': 'Identity' }))[0]).toBe(400);
+
+    for (const sender of [{}, { authorization: `Bearer ${access_token}` }]) {
+      const refusal = await send(ofSize(102_401), sender);
+      expect(refusal[0]).toBe(413);
+      for (const [coding, body] of Object.entries({
+        gzip: gzipSync('{}'),
+        Deflate: deflateSync('{}'),
+        br: brotliCompressSync('{}'),
+        'gzip, br': brotliCompressSync(gzipSync('{}')),
+      })) {
+        expect(await send(body, { ...sender, 'content-encoding': coding })).toEqual(refusal);
+      }
+    }
+    expect((await send(gzipSync('{}'), { ...(await asOwner()), 'content-encoding': 'gzip' }))[0]).toBe(400);
+  });
+
+  it('refuses a compressed ticket before sign-in, and inflates up to the limit for someone who is signed in', async () => {
+    const send = async (path: string, bytes: number, headers: object) =>
+      postText(shop.ports.server, path, gzipSync(ofSize(bytes)), { 'content-encoding': 'gzip', ...headers });
+    const preLogin = '/api/support-ticket/pre-login';
+    expect(await send(preLogin, 2, {})).toEqual([413, '{"error":"Request body is too large."}']);
+    expect((await send(preLogin, 307_200, await asOwner()))[0]).toBe(400);
+    expect((await send(preLogin, 307_201, await asOwner()))[0]).toBe(413);
+    expect((await send('/api/orders', 2_000_000, await asOwner()))[0]).toBe(400);
   });
 
   it.each(['server', 'serverApp'] as const)(

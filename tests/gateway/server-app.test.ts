@@ -1,3 +1,4 @@
+import { connect } from 'node:net';
 import jwt from 'jsonwebtoken';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { cancelHttpShutdownWork } from '../../src/api/http/request-tracking.ts';
@@ -179,6 +180,22 @@ describe('forwarding', () => {
       body: { error: 'Could not reach the local POS API' },
     });
     expect(await wanda.post('/api/orders', {})).toMatchObject({ status: 503, body: '' });
+    await expect.poll(getActiveDatabaseRequestsCount).toBe(0);
+  });
+
+  it('does not wait for ever for what a client had queued on its connection when it hung up', async () => {
+    let answerForward = () => {};
+    await interceptForwards((_request, res) => {
+      answerForward = () => res.end();
+    });
+    const client = connect(shop.ports.serverApp, '127.0.0.1');
+    client.write(
+      ['/api/products/7/image', '/api/health'].map((path) => `GET ${path} HTTP/1.1\r\nHost: a\r\n\r\n`).join(''),
+    );
+    await expect.poll(getActiveDatabaseRequestsCount).toBe(2);
+    client.destroy();
+    await expect.poll(getActiveDatabaseRequestsCount).toBe(1);
+    answerForward();
     await expect.poll(getActiveDatabaseRequestsCount).toBe(0);
   });
 

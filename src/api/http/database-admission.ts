@@ -69,8 +69,8 @@ function releaseWhenEnded(res: Response, reservation: DatabaseAdmissionReservati
     if (isHeld) reservation.release();
     isHeld = false;
   };
-  // A client that left while its body was being read has closed the response already, and no event will follow.
-  if (res.closed) release();
+  // When the client has left while its body was being read, no event will follow.
+  if (res.req.socket.destroyed) release();
   else res.on('finish', release).on('close', release);
   return release;
 }

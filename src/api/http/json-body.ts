@@ -7,26 +7,32 @@ import { findRequestSession } from './require-auth.ts';
 /** Large enough for the import of a whole database. */
 const API_JSON_BODY_LIMIT = '50mb';
 /** More than any route needs that is open without a session. */
-const OPEN_BODY_BYTES = 1024 * 1024;
+const OPEN_BODY_BYTES = 100 * 1024;
 
 export const BODY_TOO_LARGE = 'Request body is too large.';
 const API_BODY_TOO_LARGE = `${BODY_TOO_LARGE} JSON imports are limited to ${API_JSON_BODY_LIMIT}; use Backup/Restore for full database migration.`;
 const SESSION_ENDED = `${BODY_TOO_LARGE} Your session has ended; sign in again to send it.`;
 
-/** Reads a JSON body. A request with any other body, or with none, gets the empty object. */
-export function jsonBody(limit: string | number): RequestHandler {
-  const parse = express.json({ limit, verify: (_req, _res, body, charset) => refuseSlowBody(body, charset) });
-  return (req, res, next) =>
+/**
+ * Reads a JSON body. A request with any other body, or with none, gets the empty object. Only a live session may send a
+ * compressed one, which can be a thousand times larger than it arrives, and only a live session gets `sessionLimit`.
+ */
+export function jsonBody(limit: string | number, sessionLimit = limit): RequestHandler {
+  const verify = (_req: unknown, _res: unknown, body: Buffer, charset: string) => refuseSlowBody(body, charset);
+  const open = express.json({ limit, verify, inflate: false });
+  const signedIn = express.json({ limit: sessionLimit, verify });
+  return (req, res, next) => {
+    const parse = mayNeedSession(req) && findRequestSession(req) ? signedIn : open;
     parse(req, res, (error?: unknown) => {
       req.body ??= {};
       next(error);
     });
+  };
 }
 
 /** Parsing blocks every till, so only a signed-in user gets the large limit that an import needs. */
 export function apiJsonBody(): RequestHandler {
-  const [open, signedIn] = [jsonBody(OPEN_BODY_BYTES), jsonBody(API_JSON_BODY_LIMIT)];
-  return (req, res, next) => (mayBeLarge(req) && findRequestSession(req) ? signedIn : open)(req, res, next);
+  return jsonBody(OPEN_BODY_BYTES, API_JSON_BODY_LIMIT);
 }
 
 /** The message for a body that is too large. A till whose session has ended got the small limit, and is told why. */
@@ -35,7 +41,7 @@ export function apiBodyTooLarge(req: Request): string {
 }
 
 /** Saves ordinary requests a second session check. The size of a chunked or compressed body is not known in advance. */
-function mayBeLarge({ headers }: Request): boolean {
+function mayNeedSession({ headers }: Request): boolean {
   return (
     'transfer-encoding' in headers ||
     'content-encoding' in headers ||
@@ -63,7 +69,13 @@ export function bodyErrorKind(error: unknown): string | undefined {
 
 export function refuseOversizeBody(messageFor: (req: Request) => string): ErrorRequestHandler {
   return (error, req, res, next) => {
-    if (bodyErrorKind(error) === 'entity.too.large') res.status(413).json({ error: messageFor(req) });
+    if (isTooLarge(error, req)) res.status(413).json({ error: messageFor(req) });
     else next(error);
   };
+}
+
+/** The size of a compressed body is unknown, so a stranger's counts as too large. */
+function isTooLarge(error: unknown, req: Request): boolean {
+  const kind = bodyErrorKind(error);
+  return kind === 'entity.too.large' || (kind === 'encoding.unsupported' && !findRequestSession(req));
 }

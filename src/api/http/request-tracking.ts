@@ -37,13 +37,19 @@ class TrackedRequest {
 /** The running requests of one listener. */
 export class RequestTracking {
   private readonly running = new Set<TrackedRequest>();
-  private readonly connections = new Set<Socket>();
+  /** The open connections, each with its unanswered requests. */
+  private readonly connections = new Map<Socket, Set<ServerResponse>>();
   private closing = false;
 
   constructor(server: Server) {
     server.on('connection', (socket: Socket) => {
-      this.connections.add(socket);
-      socket.once('close', () => this.connections.delete(socket));
+      const unanswered = new Set<ServerResponse>();
+      this.connections.set(socket, unanswered);
+      socket.once('close', () => {
+        this.connections.delete(socket);
+        // Node closes only the answer whose turn it was. Whatever waits for the end of the others would wait for ever.
+        for (const res of unanswered) if (!res.socket) res.emit('close');
+      });
     });
     server.prependListener('request', (req, res) => this.track(req, res));
   }
@@ -52,7 +58,7 @@ export class RequestTracking {
   beginClose(): void {
     this.closing = true;
     // Browsers open connections ahead of need, and Node does not count one as idle before its first request.
-    for (const socket of this.connections) {
+    for (const socket of this.connections.keys()) {
       if (socket.bytesRead === 0) socket.destroy();
     }
   }
@@ -83,7 +89,10 @@ export class RequestTracking {
     const request = new TrackedRequest(this.running);
     requests.set(req, request);
     const { socket } = req;
+    const unanswered = this.connections.get(socket);
+    unanswered?.add(res);
     res.once('close', () => {
+      unanswered?.delete(res);
       request.release();
       if (this.closing) socket.destroySoon();
     });
