@@ -1,6 +1,9 @@
+import { getCurrentSchemaVersion } from '../db/connection.ts';
+import { readDatabaseFile } from '../db/replacement/file-health.ts';
 import { log } from '../platform/log.ts';
 import { seam } from '../platform/seam.ts';
-import { errorMessage } from '../rules/errors.ts';
+import { errorCode, errorMessage } from '../rules/errors.ts';
+import { toText } from '../rules/fields.ts';
 
 /** What a check found in a copy of the database. A copy that has not been checked has none. */
 export type Soundness = 'sound' | 'damaged';
@@ -15,5 +18,23 @@ export async function findSoundness(path: string, signal: AbortSignal): Promise<
   } catch (error) {
     if (!signal.aborted) log.warn(`[DB] Could not check ${path} for damage: ${errorMessage(error)}`);
     return undefined;
+  }
+}
+
+/**
+ * The check itself, for a reader process. It fails when the file cannot be examined, for instance because another program
+ * has locked it: a copy must not be taken for a damaged one then.
+ */
+export function isUndamagedCopy(path: string): boolean {
+  try {
+    // To SQLite, an emptied file is a database without tables, and in order.
+    return readDatabaseFile(
+      path,
+      (db) => getCurrentSchemaVersion(db) > 0 && db.pragma('main.integrity_check', { simple: true }) === 'ok',
+    );
+  } catch (error) {
+    // The last is how SQLite reports a full-text table that it cannot open.
+    if (/^SQLITE_(CORRUPT|NOTADB|ERROR)/.test(toText(errorCode(error)))) return false;
+    throw error;
   }
 }

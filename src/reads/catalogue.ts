@@ -2,9 +2,9 @@
  * The reads whose work grows with the shop's history. They run in a reader process, so each one only reads, takes and
  * gives plain data, and gets the time from `now()` or `Date.now()`. One that yields text is written to a file.
  */
+import { isUndamagedCopy } from '../backup/soundness.ts';
 import { listTableSizes } from '../backup/table-sizes.ts';
 import { exportDatabase } from '../backup/transfer/export.ts';
-import { passesIntegrityCheck, readDatabaseFile } from '../db/replacement/file-health.ts';
 import { now } from '../db/timestamps.ts';
 import { dayStockReport } from '../shop/closing/day-stock.ts';
 import { serializeXlsx } from '../shop/closing/exports/tables.ts';
@@ -68,5 +68,5 @@ export const LONG_READS = {
   reachableCustomers,
   tableSizes: listTableSizes,
   databaseExport: exportDatabase,
-  fileCheck: (path: string) => readDatabaseFile(path, passesIntegrityCheck),
+  fileCheck: isUndamagedCopy,
 };

@@ -71,6 +71,20 @@ it('removes no sound copy for a damaged one, of which it keeps the newest', asyn
   expect(copies()).toEqual([12, 13, 14, 17, 18, 19].map(copyOf));
 });
 
+it('takes no emptied copy for a sound one, and none for damaged that cannot be examined', async () => {
+  await addProduct(shop.owner);
+  await backUpForDays(5);
+  forgetChecks();
+  const journal = join(folder(), `${copyOf(11)}-journal`);
+  writeFileSync(journal, 'Another program was killed while it wrote to the copy');
+  writeFileSync(join(folder(), copyOf(13)), '');
+  await backUpForDays(2);
+  rmSync(journal);
+  expect(copies()).toEqual([10, 11, 12, 13, 14, 15, 16].map(copyOf));
+  await backUpForDays(1);
+  expect(copies()).toEqual([12, 13, 14, 15, 16, 17].map(copyOf));
+});
+
 it.each([
   ['cannot be run', () => Promise.reject(new Error('No memory'))],
   ['is cancelled', (_path: string, signal: AbortSignal) => cancelled(signal)],
