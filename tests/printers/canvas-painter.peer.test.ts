@@ -69,6 +69,7 @@ it.each([
   [`Date: ${DATE} ${TIME}`, ['Date:', '2026/12/26', 'م\u200E 5:05:06']],
   ['تاریخ: 1405/10/5 20:35:06', [':تاریخ', '1405/10/5', '20:35:06']],
   ['Delivery address: شارع', ['Delivery', 'address: شارع']],
+  ['Address: التحرير 12 شقة 45', ['Address: التحرير', '45 شقة\u200E 12']],
 ])('keeps the order of %j where it wraps', (text, fromLeftToRight) => {
   const raster = { enabled: true, widthDots: 384, maxBandHeight: 200, modes: ['mixed' as const] };
   const controlLine = `{DOUBLE_HEIGHT}{DOUBLE_WIDTH}${text}`;

@@ -69,7 +69,7 @@ it.each([
   ['ホイップ多め抹茶（大）', 'ホイップ多め|抹茶（大）'],
   ['123456789012', '1234567890|12'],
   ['5/10\u00A020:35:06', '5/10|20:35:06'],
-  ['\u2066Address: شارع\u2069', '\u2066Address:|\u2066شارع\u2069'],
+  ['\u2066Delivery address: \u200Fشارع 12\u2069', '\u2066Delivery|\u2066address:|\u200Fشارع 12\u2069'],
 ])('wraps %j between words, and within a number only when nothing else fits', (text, lines) => {
   const { drawn } = paint({ text, widthDots: 100 });
   expect(drawn.map((line) => line.replace(/@.*/, '')).join('|')).toBe(lines);

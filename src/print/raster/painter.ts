@@ -114,7 +114,8 @@ export function paintRasterRequest(
 
   /**
    * Each line ends at the last of the cheapest breaks that fit. A cluster wider than the line gets its own line. Where a
-   * break cuts a part that is marked to be drawn left to right, the next line opens with the same mark.
+   * break cuts a part that is marked to be drawn left to right, the next line opens with the same mark; but not once the
+   * right-to-left value after a label has begun, whose numbers would otherwise change places.
    */
   function wrap(text: string, width: number, measure: (text: string) => number, indent: string): string[] {
     if (measure(text) <= width) return [text];
@@ -133,7 +134,9 @@ export function paintRasterRequest(
       const end = best?.at ?? text.length;
       const line = isolates + lineOf(start, end);
       lines.push(line);
-      isolates = '\u2066'.repeat(Math.max(0, line.split('\u2066').length - line.split('\u2069').length));
+      const unclosed = line.split('\u2066').length - line.split('\u2069').length;
+      const valueHasBegun = text.slice(0, end + 1).includes('\u200F');
+      isolates = valueHasBegun ? '' : '\u2066'.repeat(Math.max(0, unclosed));
       start = end;
     }
     return lines;
