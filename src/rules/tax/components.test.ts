@@ -30,6 +30,15 @@ describe('printable tax components', () => {
       [vat(1.5), vat(2, 'vat')],
     ],
     [
+      'the lines as they are when the document breakdown rounded a discount differently',
+      {
+        tax_amount: 4.99,
+        tax_breakdown: [[vat(2.75)], [vat(2.24, 'City')]],
+        items: [sold('2.76'), { tax_snapshot: snapshot('2.23', {}, 'City') }],
+      },
+      [vat(2.76), vat(2.23, 'City')],
+    ],
+    [
       'amounts scaled to the stored total',
       { tax_amount: 1, tax_snapshot: ['A', 'B', 'C'].map((label) => snapshot('1', {}, label)) },
       [vat(0.333333, 'A'), vat(0.333333, 'B'), vat(0.333334, 'C')],

@@ -106,13 +106,20 @@ function reconcile(taxes: Tax[], target: Decimal | null): Tax[] {
   return scaled;
 }
 
+function isShortOf(total: Decimal, sum: Decimal): boolean {
+  return total.gt(0) ? sum.lt(total) : total.lt(0) && sum.gt(total);
+}
+
 function lineTaxes({ activeLines }: StoredTaxes, hasSnapshot: boolean): Tax[] {
   return activeLines.filter((line) => line.hasSnapshot === hasSnapshot).flatMap((line) => line.taxes);
 }
 
 /** What the document breakdown holds beyond the lines' own breakdowns and the `covered` taxes. */
 function residual(stored: StoredTaxes, covered: Tax[]): Tax[] {
-  const represented = sumByKey([...lineTaxes(stored, false), ...covered]);
+  const known = [...lineTaxes(stored, false), ...covered];
+  // When nothing is missing, the breakdown differs only in which tax got a minor unit of the discount's rounding.
+  if (stored.total && !isShortOf(stored.total, totalOf(known))) return [];
+  const represented = sumByKey(known);
   const left = stored.breakdown.map((entry) => {
     const pool = represented.get(keyOf(entry));
     if (!pool || pool.amount.isNegative() !== entry.amount.isNegative()) return entry;
@@ -125,13 +132,9 @@ function residual(stored: StoredTaxes, covered: Tax[]): Tax[] {
 
 /** A child of a split prints its own share from its snapshots; its lines still hold the full amounts. */
 function fromSplit(stored: StoredTaxes, anyLineHasSnapshot: boolean): Tax[] {
-  const { total } = stored;
   const all = snapshotTaxes(stored.snapshots);
   const shares = anyLineHasSnapshot ? all : withoutZeros(all);
-  const represented = merge(shares, lineTaxes(stored, false));
-  const sum = totalOf(represented);
-  const short = total === null || (total.gt(0) && sum.lt(total)) || (total.lt(0) && sum.gt(total));
-  return reconcile(merge(represented, short ? residual(stored, shares) : []), total);
+  return reconcile(merge(shares, lineTaxes(stored, false), residual(stored, shares)), stored.total);
 }
 
 function fromLines(stored: StoredTaxes): Tax[] {
