@@ -20,19 +20,20 @@ export function loadSqlite(): Driver {
   return driver;
 }
 
-/** Version 13 comes compiled for every system, but crashes on Node 20, which gets version 12. */
+/** Version 13 comes compiled, but crashes without Node-API 10. Node 20 and the first releases of 22 get version 12. */
 function load(): Driver {
-  const old = Number.parseInt(process.versions.node, 10) < 22;
+  const old = Number(process.versions.napi) < 10;
   try {
     const Driver: Driver = old ? require('better-sqlite3-node20') : require('better-sqlite3');
     // The package loads its compiled part with the first connection.
     new Driver(':memory:').close();
     return Driver;
   } catch (cause) {
-    const [reason] = errorMessage(cause).split('\n', 1);
+    // What follows lists the places that were searched.
+    const [reason = ''] = errorMessage(cause).split(/\.\s|\nRequire stack/, 1);
     const advice = old
-      ? 'Node 20 needs one that "npm ci" downloads or compiles. Use Node 22 or later, or run "npm ci" again with Python, make and a C++ compiler installed.'
+      ? `Node ${process.versions.node} needs one that "npm ci" downloads or compiles. Use Node 24, or run "npm ci" again with Python, make and a C++ compiler installed.`
       : 'Run "npm ci" again on this computer, and start again.';
-    throw new StartupError(`Cannot load the SQLite driver (${reason}). ${advice}`, { cause });
+    throw new StartupError(`Cannot load the SQLite driver (${reason.replaceAll('\n', ' ')}). ${advice}`, { cause });
   }
 }
