@@ -31,7 +31,7 @@ it('makes one stamped, self-contained file', async () => {
   expect(backupFolder()).toEqual([made.filename]);
 });
 
-it('never writes over the live database or through a link, and an abort leaves the target as it was', async () => {
+it('never writes over the live database or through a link, and a failure leaves the target as it was', async () => {
   const at = (name: string) => join(shop.dataDir, name);
   linkSync(getDbPath(), at('hard.db'));
   symlinkSync(shop.dataDir, at('alias'));
@@ -53,6 +53,11 @@ it('never writes over the live database or through a link, and an abort leaves t
     return copying;
   });
   await expect(createBackup(at('kept.db'), controller.signal)).rejects.toMatchObject({ code: 'ERR_SHUTDOWN_ABORTED' });
+  vi.spyOn(db, 'backup').mockImplementationOnce(async (path) => {
+    for (const left of [path, `${path}-journal`]) writeFileSync(left, '');
+    throw new Error('database or disk is full');
+  });
+  await expect(createBackup(at('kept.db'))).rejects.toThrow('database or disk is full');
   expect(readFileSync(at('kept.db'), 'utf8')).toBe('older backup');
 
   await createBackup(at('kept.db'));

@@ -15,7 +15,8 @@ import { getBackupDir } from '../../src/db/paths.ts';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { host, setHost } from '../../src/platform/host.ts';
-import { dialog, leftovers, pick, tamper } from '../support/backup.ts';
+import { isRestoreSafetyCopyName } from '../../src/rules/backup-names.ts';
+import { backupFolder, dialog, leftovers, pick, tamper } from '../support/backup.ts';
 import { addRow, openNewDatabase, useDataFolder } from '../support/data-folder.ts';
 import { column } from '../support/rows.ts';
 
@@ -73,7 +74,7 @@ function freezeFolder(): () => void {
   cpSync(dataDir, frozen, {
     recursive: true,
     preserveTimestamps: true,
-    filter: (path) => !basename(path).startsWith('mirel-backup-'),
+    filter: (path) => !basename(path).startsWith('mirel-backup-') || isRestoreSafetyCopyName(basename(path)),
   });
   return () => {
     closeDatabase();
@@ -119,13 +120,17 @@ describe.each(REPLACEMENTS)('a $name', ({ run, newShop, isOlder }) => {
     await openShop({ isOlder });
     const deaths: (() => void)[] = [];
     expect(await runWatched(() => deaths.push(freezeFolder()))).toBe(true);
+    const safetyCopies: number[] = [];
     const shops = deaths.map((revive) => {
       revive();
-      return nextStart();
+      const shop = nextStart();
+      safetyCopies.push(backupFolder().filter(isRestoreSafetyCopyName).length);
+      return shop;
     });
     const commit = shops.findIndex((shop) => shop[0] !== OLD_SHOP[0]);
     expect(commit).toBeGreaterThan(5);
     expect(shops).toEqual(shops.map((_, step) => (step < commit ? OLD_SHOP : newShop)));
+    expect(safetyCopies).toEqual(shops.map((_, step) => (run === restoring && step >= commit ? 1 : 0)));
   });
 
   it.each([

@@ -31,6 +31,9 @@ vi.mock('node:fs/promises', async (importOriginal) => {
   return { ...fs, open, rename: slow('rename', fs.rename), rm: slow('remove', fs.rm) };
 });
 
+/** Makes a new file pass for an undamaged copy. */
+const SOUND = 'PRAGMA user_version = 1';
+
 const shop = useBackupShop();
 afterEach(() => {
   disk.beforeStep = undefined;
@@ -49,7 +52,7 @@ it('serves the tills while the daily copy is taken to another disk and the oldes
   const folder = getLocalBackupDir();
   const oldest = join(folder, 'mirel-backup-2026-03-01T12-00-00Z.db');
   mkdirSync(folder, { recursive: true });
-  for (const day of [1, 2, 3, 4, 5]) writeFileSync(join(folder, `mirel-backup-2026-03-0${day}T12-00-00Z.db`), '');
+  for (const day of [1, 2, 3, 4, 5]) tamper(join(folder, `mirel-backup-2026-03-0${day}T12-00-00Z.db`), SOUND);
 
   const answers: unknown[] = [];
   disk.beforeStep = async (step, path) => {

@@ -1,6 +1,6 @@
 import { copyFileSync, readFileSync, renameSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { restoreWithMasterPin } from '../../src/backup/restore/commands.ts';
 import { stampBackupFile } from '../../src/db/backup-stamp.ts';
 import { getDatabase } from '../../src/db/connection.ts';
@@ -27,6 +27,16 @@ import { addRow } from '../support/data-folder.ts';
 import { addProduct } from '../support/menu.ts';
 import { column, rows } from '../support/rows.ts';
 import { emailOf, MASTER_PIN, PASSWORD } from '../support/shop.ts';
+
+/** Megabytes of zeros are not written, so that the copy of a file with a large hole takes no space either. */
+vi.mock('node:fs', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs')>();
+  const zeros = Buffer.alloc(1024 * 1024);
+  const writeUnlessZeros: typeof fs.writeFileSync = (file, data, options) => {
+    if (!(data instanceof Buffer && data.equals(zeros))) fs.writeFileSync(file, data, options);
+  };
+  return { ...fs, writeFileSync: writeUnlessZeros };
+});
 
 const shop = useBackupShop();
 

@@ -180,7 +180,7 @@ describe('a journal', () => {
 });
 
 describe('start-up recovery', () => {
-  it('keeps a committed journal for Drive, drops the older ones, and finalizes one that Drive does not need', () => {
+  it('keeps a committed journal for Drive and what it replaced, and finalizes one that Drive does not need', () => {
     makeOlder(replace().journalPath);
     const stale = join(getBackupDir(), 'mirel-reset-recovery-stale.json');
     writeFileSync(stale, 'not JSON');
@@ -189,12 +189,17 @@ describe('start-up recovery', () => {
     rewrite(journal, { driveInvalidationRequired: undefined });
 
     expect(shopAfterRestart()).toBe('new');
-    expect(leftovers()).toEqual(filesOf(journal));
+    const safetyCopy = expect.stringContaining('-pre-restore-');
+    expect(leftovers()).toEqual([safetyCopy, ...filesOf(journal)]);
     expect(getDatabaseReplacementJournal()?.phase).toBe('committed');
+
+    clock.advance({ days: 1 });
+    expect(shopAfterRestart()).toBe('new');
+    expect(leftovers()).toEqual([safetyCopy, ...filesOf(journal)]);
 
     rewrite(journal, { driveInvalidationRequired: false });
     expect(shopAfterRestart()).toBe('new');
-    expect(leftovers()).toEqual([]);
+    expect(leftovers()).toEqual([safetyCopy]);
   });
 
   it('falls back to the snapshot when the committed database has gone', () => {

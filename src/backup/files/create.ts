@@ -67,9 +67,13 @@ async function backUp(exclusively: Exclusively, target?: string, options?: Backu
     log.info(`[DB] ${target ? 'Backup saved to' : 'Backup created'}: ${path} (schema v${schemaVersion})`);
     return { path, schemaVersion };
   } catch (error) {
-    if (paths) await removeQuietly(paths.temporary, paths.stagedTarget, ...companionsOf(paths.temporary));
-    // A target may hold an older backup. Without one, the file is this failed backup's own.
-    if (paths && !target) await removeQuietly(paths.path);
+    if (paths) {
+      const { temporary, stagedTarget, path } = paths;
+      // On a full disk, SQLite leaves a journal.
+      await removeQuietly(temporary, `${temporary}-journal`, ...companionsOf(temporary), stagedTarget);
+      // A target may hold an older backup. Without one, the file is this failed backup's own.
+      if (!target) await removeQuietly(path);
+    }
     throw error;
   }
 }

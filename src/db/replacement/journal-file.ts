@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { fieldsOf, isList, isOneOf } from '../../rules/fields.ts';
 import { getBackupDir, getDbPath } from '../paths.ts';
 import { listNewestFirst, requireFolderSynced } from './files.ts';
@@ -23,6 +23,10 @@ export interface DatabaseReplacementJournal {
 
 export function replacementJournalPath(kind: ReplacementKind): string {
   return join(getBackupDir(), `mirel-${kind}-recovery-${randomBytes(8).toString('hex')}.json`);
+}
+
+export function isRestoreJournal(journalPath: string): boolean {
+  return basename(journalPath).startsWith('mirel-restore-');
 }
 
 /** A snapshot lies beside its journal, under the same name. */

@@ -1,11 +1,13 @@
-import { linkSync, rmSync } from 'node:fs';
+import { linkSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { syncDirectory, syncFile } from '../../platform/atomic-file.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
 import { isRestoreSafetyCopyName, restoreSafetyCopyName } from '../../rules/backup-names.ts';
 import { stampBackupFile } from '../backup-stamp.ts';
+import { getCurrentSchemaVersion } from '../connection.ts';
 import { getBackupDir } from '../paths.ts';
+import { readDatabaseFile } from './file-health.ts';
 import { copyDurably, listNewestFirst, pathEntryExists, writeWhole } from './files.ts';
 
 const MAX_RETAINED_RESTORE_SAFETY_COPIES = 3;
@@ -28,6 +30,19 @@ export function retainRestoreSafetyCopy(snapshotPath: string, schemaVersion: num
   }
   removeSurplusCopies(backupDir);
   return path;
+}
+
+/** Makes up for a kill between the commit of a restore and its safety copy. Never throws. */
+export function retainMissedSafetyCopy(snapshotPath: string, dbPath: string): void {
+  try {
+    const [newest] = listNewestFirst(getBackupDir(), isRestoreSafetyCopyName);
+    // The copies of earlier restores are older than the snapshot, and its own copy is not.
+    if (newest && statSync(newest).mtimeMs >= statSync(snapshotPath).mtimeMs) return;
+    // A restore does not change the version, and no migration has run yet.
+    retainRestoreSafetyCopy(snapshotPath, readDatabaseFile(dbPath, getCurrentSchemaVersion));
+  } catch (error) {
+    log.warn('[DB] Could not retain the pre-restore safety copy:', error);
+  }
 }
 
 /** A file that is too damaged to be stamped is kept all the same: it holds the only record of the latest sales. */

@@ -5,12 +5,14 @@ import { isHealthyDatabaseFile, isUsableSnapshot } from './file-health.ts';
 import { installSnapshot, isRegularFile, pathEntryExists } from './files.ts';
 import {
   type DatabaseReplacementJournal,
+  isRestoreJournal,
   listJournals,
   namesOwnFiles,
   parseJournalFile,
   readOwnJournal,
   writeReplacementJournal,
 } from './journal-file.ts';
+import { retainMissedSafetyCopy } from './safety-copy.ts';
 
 const INVALID_SNAPSHOT = 'Interrupted database replacement recovery snapshot could not be validated';
 
@@ -42,6 +44,7 @@ function settle(journalPath: string, olderJournals: string[], dbPath: string): v
   const journal = requireJournal(journalPath, dbPath);
   const stands = journal.phase === 'committed' && !callsForSnapshot(journal);
   if (!stands) reinstallSnapshot(journal);
+  else if (isRestoreJournal(journalPath)) retainMissedSafetyCopy(journal.recoveryPath, dbPath);
 
   // Remove the older journals first. If a crash left only one of them, the next start would follow it.
   removeOlderReplacementJournals(olderJournals, dbPath);
