@@ -102,6 +102,11 @@ describe('bodies', () => {
     },
   );
 
+  it.each(LISTENERS)("answers a stranger's GET on %s without reading its body", async (name) => {
+    const announced = { 'Content-Type': 'application/json', 'Content-Length': '100000' };
+    expect((await rawRequest(shop.ports[name], 'GET /api/health', announced)).status).toBe(200);
+  });
+
   it('refuses deep nesting unparsed and in any charset, but not brackets within a text', async () => {
     const nested = (levels: number) => `${'['.repeat(levels)}${']'.repeat(levels)}`;
     const parse = vi.spyOn(JSON, 'parse');

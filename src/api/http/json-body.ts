@@ -22,11 +22,14 @@ export function jsonBody(limit: string | number, sessionLimit = limit): RequestH
   const open = express.json({ limit, verify, inflate: false });
   const signedIn = express.json({ limit: sessionLimit, verify });
   return (req, res, next) => {
-    const parse = mayNeedSession(req) && findRequestSession(req) ? signedIn : open;
-    parse(req, res, (error?: unknown) => {
+    const proceed = (error?: unknown) => {
       req.body ??= {};
       next(error);
-    });
+    };
+    if (mayNeedSession(req) && findRequestSession(req)) signedIn(req, res, proceed);
+    // No open route needs the body of a GET. Parsed, it would be held while a page or an image is fetched.
+    else if (isGet(req)) proceed();
+    else open(req, res, proceed);
   };
 }
 
@@ -41,12 +44,17 @@ export function apiBodyTooLarge(req: Request): string {
 }
 
 /** Saves ordinary requests a second session check. The size of a chunked or compressed body is not known in advance. */
-function mayNeedSession({ headers }: Request): boolean {
+function mayNeedSession(req: Request): boolean {
+  const { headers } = req;
   return (
     'transfer-encoding' in headers ||
     'content-encoding' in headers ||
-    Number(headers['content-length']) > OPEN_BODY_BYTES
+    Number(headers['content-length']) > (isGet(req) ? 0 : OPEN_BODY_BYTES)
   );
+}
+
+function isGet({ method }: Request): boolean {
+  return method === 'GET' || method === 'HEAD';
 }
 
 /** Refuses what would take seconds to read, with the parser's own kinds of error. */
