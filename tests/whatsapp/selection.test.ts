@@ -1,8 +1,11 @@
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { createBackup } from '../../src/backup/files/create.ts';
 import { restoreBackup } from '../../src/backup/restore/restore.ts';
 import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
+import { sql } from '../../src/db/sql.ts';
+import { runScheduledAutomationSweep } from '../../src/links/whatsapp/automation/sweep.ts';
 import { runRead, stopReaders } from '../../src/reads/pool.ts';
 import type { Json } from '../support/client.ts';
 import { clock, until } from '../support/clock.ts';
@@ -82,6 +85,17 @@ it('reminds the latest visitor first, as the customers and the rule are once the
   await whatsApp.automate({ id: 'winback', enabled: false });
   next.resume();
   expect((await reply.ok()).winbackSent).toBe(0);
+});
+
+it('lets the tills in between customers who cannot be written to', async () => {
+  sql("UPDATE customers SET phone = '12' || rowid").run();
+  vi.mocked(runRead).mockResolvedValueOnce(guests.map(({ id }) => id));
+  const over = vi.fn();
+  const running = runScheduledAutomationSweep().then(over);
+  await nextTurn();
+  expect(over).not.toHaveBeenCalled();
+  await running;
+  expect(over).toHaveBeenCalledWith(expect.objectContaining({ winbackSent: 0 }));
 });
 
 it('starts no second broadcast while the first is looking for its audience', async () => {

@@ -1,5 +1,6 @@
 /** Sends what has come due. Every decision is taken afresh from the message table, so a restart repeats nothing. */
 
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { MINUTE_MS } from '../../../rules/durations.ts';
 import { isOneOf } from '../../../rules/fields.ts';
 import { creatorTag, ruleOf, type Trigger } from '../../../rules/whatsapp/automation-config.ts';
@@ -78,6 +79,8 @@ async function sendToTargets(
   for (const target of targets) {
     if (isWhatsAppTerminal() || dispatched >= MAX_DISPATCHES_PER_STEP) break;
     if (service.sweepRecipientCooldownUntil.has(target.key)) continue;
+    // There may be thousands who cannot be written to, and the tills are served between them.
+    await nextTurn();
     const result = await sendToTarget(trigger, target, inSameDatabase);
     if (!result) continue;
     if (result.ok) sent += 1;
