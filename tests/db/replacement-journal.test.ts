@@ -202,6 +202,19 @@ describe('start-up recovery', () => {
     expect(leftovers()).toEqual([safetyCopy]);
   });
 
+  it('keeps what a killed restore replaced, also when the clock was ahead during the earlier ones', () => {
+    const earlier = [1, 2, 3].map((n) => `mirel-backup-${n}-pre-restore-v1.db`);
+    for (const name of earlier) {
+      writeFileSync(join(getBackupDir(), name), '');
+      utimesSync(join(getBackupDir(), name), 9e9, 9e9);
+    }
+    replaceAndCommit();
+    expect(shopAfterRestart()).toBe('new');
+    const copies = leftovers().filter((name) => name.includes('-pre-restore-'));
+    expect(copies).toHaveLength(3);
+    expect(copies.filter((name) => !earlier.includes(name))).toHaveLength(1);
+  });
+
   it('falls back to the snapshot when the committed database has gone', () => {
     replaceAndCommit();
     closeDatabase();

@@ -3,12 +3,12 @@ import { join } from 'node:path';
 import { syncDirectory, syncFile } from '../../platform/atomic-file.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
-import { isRestoreSafetyCopyName, restoreSafetyCopyName } from '../../rules/backup-names.ts';
+import { fileNameTime, isRestoreSafetyCopyName, restoreSafetyCopyName } from '../../rules/backup-names.ts';
 import { stampBackupFile } from '../backup-stamp.ts';
 import { getCurrentSchemaVersion } from '../connection.ts';
 import { getBackupDir } from '../paths.ts';
 import { readDatabaseFile } from './file-health.ts';
-import { copyDurably, listNewestFirst, pathEntryExists, writeWhole } from './files.ts';
+import { copyDurably, listFolder, listNewestFirst, pathEntryExists, writeWhole } from './files.ts';
 
 const MAX_RETAINED_RESTORE_SAFETY_COPIES = 3;
 
@@ -19,25 +19,26 @@ const MAX_RETAINED_RESTORE_SAFETY_COPIES = 3;
 export function retainRestoreSafetyCopy(snapshotPath: string, schemaVersion: number): string | null {
   if (!pathEntryExists(snapshotPath)) return null;
   const backupDir = getBackupDir();
-  const path = join(backupDir, restoreSafetyCopyName(new Date(), schemaVersion));
+  let path: string;
   try {
     stampIfPossible(snapshotPath, schemaVersion);
+    path = join(backupDir, restoreSafetyCopyName(statSync(snapshotPath).mtime, schemaVersion));
     copyOrLink(snapshotPath, path);
     syncDirectory(backupDir);
   } catch (error) {
     log.warn('[DB] Could not retain the pre-restore safety copy:', error);
     return null;
   }
-  removeSurplusCopies(backupDir);
+  removeSurplusCopies(backupDir, path);
   return path;
 }
 
 /** Makes up for a kill between the commit of a restore and its safety copy. Never throws. */
 export function retainMissedSafetyCopy(snapshotPath: string, dbPath: string): void {
   try {
-    const [newest] = listNewestFirst(getBackupDir(), isRestoreSafetyCopyName);
-    // The copies of earlier restores are older than the snapshot, and its own copy is not.
-    if (newest && statSync(newest).mtimeMs >= statSync(snapshotPath).mtimeMs) return;
+    // A snapshot's own copy is named after its time. The order of the files proves nothing once the clock was set back.
+    const time = fileNameTime(statSync(snapshotPath).mtime);
+    if (listFolder(getBackupDir()).some((name) => isRestoreSafetyCopyName(name) && name.includes(time))) return;
     // A restore does not change the version, and no migration has run yet.
     retainRestoreSafetyCopy(snapshotPath, readDatabaseFile(dbPath, getCurrentSchemaVersion));
   } catch (error) {
@@ -64,10 +65,11 @@ function copyOrLink(snapshotPath: string, path: string): void {
   }
 }
 
-function removeSurplusCopies(backupDir: string): void {
+/** Keeps the latest copy even if the others have later dates, as after the clock has been set back. */
+function removeSurplusCopies(backupDir: string, latest: string): void {
   try {
-    const surplus = listNewestFirst(backupDir, isRestoreSafetyCopyName).slice(MAX_RETAINED_RESTORE_SAFETY_COPIES);
-    for (const path of surplus) rmSync(path);
+    const earlier = listNewestFirst(backupDir, isRestoreSafetyCopyName).filter((path) => path !== latest);
+    for (const path of earlier.slice(MAX_RETAINED_RESTORE_SAFETY_COPIES - 1)) rmSync(path);
     syncDirectory(backupDir);
   } catch (error) {
     log.warn('[DB] Could not apply pre-restore safety copy retention:', error);
