@@ -1,5 +1,6 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import express from 'express';
@@ -77,4 +78,17 @@ it('hands out the installers that the owner has supplied', async () => {
     'cache-control': 'no-cache',
   });
   expect(await register.anonymous.get('/downloads/latest.yml')).toMatchObject({ status: 404, body: '' });
+});
+
+it('closes every file that a client had asked for when it hangs up', async () => {
+  const film = join(resourcesDir, 'frontend-out', 'film.mp4');
+  writeFileSync(film, '');
+  // More than the connection can hold, so the client that does not read it never gets to its second answer.
+  truncateSync(film, 64 * 1024 * 1024);
+  const open = vi.spyOn(fs, 'createReadStream');
+  const client = connect(register.ports.server, '127.0.0.1');
+  client.write('GET /film.mp4 HTTP/1.1\r\nHost: localhost\r\n\r\n'.repeat(2));
+  await expect.poll(() => open.mock.results.length).toBe(2);
+  client.destroy();
+  await expect.poll(() => open.mock.results.map(({ value }) => value.destroyed)).toEqual([true, true]);
 });

@@ -1,5 +1,5 @@
 import type { IncomingMessage, Server, ServerResponse } from 'node:http';
-import type { Socket } from 'node:net';
+import { Socket } from 'node:net';
 import { SHUTDOWN_TIMEOUT_MS, withShutdownTimeout } from '../../platform/shutdown-timeout.ts';
 
 /** A request counts as running until its answer is out and all the work registered for it has settled. */
@@ -48,7 +48,7 @@ export class RequestTracking {
       socket.once('close', () => {
         this.connections.delete(socket);
         // Node closes only the answer whose turn it was. Whatever waits for the end of the others would wait for ever.
-        for (const res of unanswered) if (!res.socket) res.emit('close');
+        for (const res of unanswered) if (!res.socket) res.assignSocket(new Socket().destroy());
       });
     });
     server.prependListener('request', (req, res) => this.track(req, res));
