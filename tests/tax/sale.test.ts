@@ -149,6 +149,30 @@ it('keeps every tax of a sale on the receipt and in the reports when a line is r
   expect((await closeDay(owner)).tax_components).toEqual(taxes);
 });
 
+it('reports whole cents of each tax when a line of a discounted bill is refunded', async () => {
+  const { owner } = shop;
+  await owner.post('/api/tax-packs/manual-config', manualTaxForm({ Full: 20, Half: 10, Food: 5 })).ok();
+  const wine = await addProduct(owner, { price: 10.05, tax_category_id: 'full' });
+  const pie = await addProduct(owner, { price: 10.05, tax_category_id: 'half' });
+  const stew = await addProduct(owner, { price: 10.2, tax_category_id: 'food' });
+  await owner.put('/api/settings/discount', { discount_max_percentage: 50 }).ok();
+  await openShift(owner);
+  const order = await placeOrder(owner, [line(wine), line(pie), line(stew)]);
+  await owner.patch(`/api/orders/${order.id}/discount`, { discount_type: 'percentage', discount_value: 50 }).ok();
+  const bill = await payBill(owner, await billOrder(owner, order));
+  await refund(shop, { bill_id: bill.id, order_item_id: order.items[2].id });
+
+  // Half of 2.01, 1.01 and 0.51 is 1.77 in all, so one tax bears a cent less than its own half rounded up.
+  const taxes = [
+    { title: 'VAT', rate: 20, amount: 1.01 },
+    { title: 'VAT', rate: 10, amount: 0.51 },
+    { title: 'VAT', rate: 5, amount: 0.25 },
+  ];
+  expect((await report(owner, 'tax-components')).taxComponents.components).toEqual(taxes);
+  await closeShift(owner);
+  expect((await closeDay(owner)).tax_components).toEqual(taxes);
+});
+
 it('keeps the zero-rated base of a guest check whose lines are all refunded', async () => {
   const { owner } = shop;
   await owner.post('/api/tax-packs/manual-config', manualTaxForm({ Full: 20, Free: 0 })).ok();

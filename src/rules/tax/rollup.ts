@@ -4,8 +4,11 @@ import { isRecord } from '../fields.ts';
 import { placesOfFactor, plainSum, roundByShift, roundPlaces, timesRatio } from './decimals.ts';
 import { allocateDocumentTaxRounding } from './document-rounding.ts';
 import {
+  breakdownOf,
   type ChargeTaxes,
+  componentsOf,
   type LineBreakdown,
+  linesOf,
   parseStored,
   readSnapshot,
   type SnapshotSource,
@@ -130,8 +133,16 @@ function scaleTogether(lines: LineTax[], { itemTaxRatio, decimals, minorFactor }
   for (const line of lines) {
     line.breakdown = breakdowns.shift() ?? [];
     line.snapshot &&= snapshots.shift() ?? null;
+    // Scaled apart, the two could give an odd minor unit to different taxes.
+    const components = line.snapshot ? componentsInSnapshot(line.snapshot) : [];
+    if (components.length > 0) line.breakdown = breakdownOf(components);
   }
   return { tax, exclusive };
+}
+
+function componentsInSnapshot(text: string) {
+  const snapshot = readSnapshot(text);
+  return snapshot ? linesOf(snapshot).flatMap(componentsOf) : [];
 }
 
 /**
