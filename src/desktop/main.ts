@@ -32,6 +32,7 @@ if (claimProcess(join(host().dataDir, 'logs'))) {
   app.on('activate', () => void handleMainWindowActivation());
   app.on('window-all-closed', onAllWindowsClosed);
   app.on('before-quit', requestShutdown);
+  app.on('web-contents-created', (_event, page) => page.on('will-prevent-unload', onPageHoldsWindow));
   app.on('will-quit', onWillQuit);
   void app.whenReady().then(() => followStartup(initialize()));
 } else {
@@ -69,6 +70,11 @@ function onSecondInstance(): void {
 
 function onAllWindowsClosed(): void {
   if (shouldQuitOnAllWindowsClosed(process.platform, failedWindowRecovery.isReplacingWindow())) app.quit();
+}
+
+/** A page that asks whether to leave it would cancel the quit, of which the rest of the register already knows. */
+function onPageHoldsWindow(event: Electron.Event): void {
+  if (runtime.isQuitting) event.preventDefault();
 }
 
 /** The quit is held back until the shutdown has run, unless someone, such as the installer, has run it already. */

@@ -27,6 +27,8 @@ export class Page extends EventEmitter {
   /** The listeners of the document, for messages from the process. */
   inbox = new EventEmitter();
   openWindow: (request: { url: string }) => Json = () => ({ action: 'allow' });
+  /** Whether the document has a "beforeunload" handler that wants to be asked. */
+  holdsWindow = false;
   focus = vi.fn();
   printToPDF = vi.fn(async () => Buffer.from('%PDF'));
   getURL = () => this.mainFrame.url;
@@ -90,6 +92,7 @@ export function createElectron({ dataDir, isPackaged, hasLock }: Setting) {
     getLocale: () => 'en-US',
     getLocaleCountryCode: () => 'US',
     requestSingleInstanceLock: () => hasLock,
+    releaseSingleInstanceLock: vi.fn(),
     whenReady: () => ready,
     focus: vi.fn(),
     relaunch: vi.fn(),
@@ -125,6 +128,7 @@ export function createElectron({ dataDir, isPackaged, hasLock }: Setting) {
       }
       this.page = new Page(options.webPreferences?.partition ? newSession() : sharedSession);
       windows.push(this);
+      app.emit('web-contents-created', {}, this.page);
     }
 
     get webContents(): Page {
@@ -147,7 +151,8 @@ export function createElectron({ dataDir, isPackaged, hasLock }: Setting) {
       this.change({ fullScreen }, `${fullScreen ? 'enter' : 'leave'}-full-screen`);
 
     close(): void {
-      if (!isPrevented(this, 'close')) this.destroy();
+      if (isPrevented(this, 'close')) return;
+      if (!this.page.holdsWindow || isPrevented(this.page, 'will-prevent-unload')) this.destroy();
     }
 
     destroy(): void {

@@ -9,7 +9,7 @@ import { addProduct } from '../support/menu.ts';
 import { emptyFolder } from '../support/process.ts';
 import { line, placeOrder } from '../support/sale.ts';
 import { loadDesktop, settle, startDesktop } from './desktop.ts';
-import type { FakeElectron } from './electron-stand-in.ts';
+import { type FakeElectron, isPrevented } from './electron-stand-in.ts';
 
 const ATTEMPT_FLAG = '--mirel-runtime-relaunch-attempt';
 const argv = ['mirel', '--kiosk'];
@@ -93,6 +93,14 @@ describe('start and quit', () => {
     expect(() => sql('SELECT 1').get()).toThrow();
   });
 
+  it('quits although a page asks to be kept', async () => {
+    const { electron, window } = await startDesktop();
+    window.webContents.holdsWindow = true;
+    electron.app.quit();
+    expect(await electron.exitCode).toBe(0);
+    expect(window.isDestroyed()).toBe(true);
+  });
+
   it('keeps the native menu and stays alive without a window on macOS', async () => {
     const { electron, window, bridge } = await startDesktop({ process: { platform: 'darwin', mas: true } });
     expect(await bridge.getApplicationMenu()).toEqual({ entries: [] });
@@ -120,6 +128,26 @@ describe('activation', () => {
     electron.powerMonitor.emit('resume');
     vi.advanceTimersByTime(1000);
     expect(window.setSize.mock.calls.join(' ')).toBe('1401,900 1400,900');
+  });
+
+  it('stays where it is when a link has opened outside, also when its page never confirms its controls', async () => {
+    const { window } = await startDesktop();
+    vi.advanceTimersByTime(10_000);
+    expect([window.isVisible(), window.focus.mock.calls.length]).toEqual([true, 1]);
+
+    window.webContents.emit('did-start-navigation', { isMainFrame: true, isSameDocument: false });
+    expect(isPrevented(window.webContents, 'will-navigate', 'https://example.com/')).toBe(true);
+    vi.advanceTimersByTime(10_000);
+    expect(window.focus).toHaveBeenCalledOnce();
+  });
+
+  it('leaves full screen before it hides on macOS', async () => {
+    const { window } = await startDesktop({ process: { platform: 'darwin' } });
+    const events: string[] = [];
+    for (const name of ['leave-full-screen', 'hide']) window.on(name, () => events.push(name));
+    window.setFullScreen(true);
+    window.close();
+    expect(events).toEqual(['leave-full-screen', 'hide']);
   });
 
   it('releases after sleep the orders that fell due meanwhile', async () => {
@@ -204,13 +232,21 @@ describe('recovery', () => {
     expect([electron.windows.length, window.isVisible()]).toEqual([1, true]);
   });
 
-  it('relaunches the file of an AppImage, not the program inside its mount', async () => {
-    const { electron } = await startDesktop({ env: { APPIMAGE: '/opt/Mirel.AppImage' }, process: { argv } });
+  it('starts the file of an AppImage itself, once the instance lock is free', async () => {
+    const image = join(emptyFolder(), 'Mirel.AppImage');
+    writeFileSync(image, '#!/bin/sh\necho "$@" > "$0.started.tmp" && mv "$0.started.tmp" "$0.started"\n', {
+      mode: 0o700,
+    });
+    const { electron } = await startDesktop({ env: { APPIMAGE: image }, process: { argv } });
+    electron.app.releaseSingleInstanceLock.mockImplementation(() => expect(existsSync(`${image}.started`)).toBe(false));
     electron.app.emit('child-process-gone', {}, { type: 'GPU', reason: 'crashed' });
-    await electron.exitCode;
-    expect(electron.app.relaunch.mock.calls).toEqual([
-      [{ execPath: '/opt/Mirel.AppImage', args: ['--kiosk', '--disable-gpu', ATTEMPT_FLAG] }],
-    ]);
+    expect(await electron.exitCode).toBe(0);
+    expect(electron.app.releaseSingleInstanceLock).toHaveBeenCalledOnce();
+    vi.useRealTimers();
+    await vi.waitFor(() => expect(existsSync(`${image}.started`)).toBe(true), 10_000);
+    expect(readFileSync(`${image}.started`, 'utf8')).toBe(`--kiosk --disable-gpu ${ATTEMPT_FLAG}\n`);
+    // Electron's helper may not mount the image.
+    expect(electron.app.relaunch).not.toHaveBeenCalled();
   });
 
   it('replaces a crashed page, and gives up the GPU when it crashes again within half a minute', async () => {

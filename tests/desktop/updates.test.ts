@@ -6,9 +6,9 @@ import { settle, startDesktop } from './desktop.ts';
 
 const OFFLINE = { status: 'offline', reason: 'unknown', error: 'Offline mode is on' };
 
-/** A packaged AppImage with a feed. The updater is set up by its first check, so nothing else goes on the network. */
+/** A packaged AppImage, which here does nothing when it is started, with a feed. The updater is set up by its first check, so nothing else goes on the network. */
 async function startWithFeed() {
-  const desktop = await startDesktop({ env: { APPIMAGE: '/opt/Mirel.AppImage' } });
+  const desktop = await startDesktop({ env: { APPIMAGE: '/usr/bin/true' } });
   const { bridge, updater, dataDir } = desktop;
   writeFileSync(join(dataDir, 'app-update.yml'), '');
   const owner = await desktop.setUpShop();
@@ -91,8 +91,8 @@ it('relaunches the running version when the install fails', async () => {
   autoUpdater.emit('update-downloaded', { version: '2.5.0' });
   await bridge.restartAndInstall(MASTER_PIN);
   autoUpdater.emit('error', new Error('The installer did not start'));
-  await electron.exitCode;
-  expect(electron.app.relaunch).toHaveBeenCalledOnce();
+  expect(await electron.exitCode).toBe(0);
+  expect(electron.app.releaseSingleInstanceLock).toHaveBeenCalledOnce();
 });
 
 it('cancels work in flight for offline mode, and takes no late word from it', async () => {

@@ -1,4 +1,6 @@
 /** The last resort: shut down and start a new process. If that has been tried already, tell the user and exit. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { app, dialog } from 'electron';
 import { getRuntimeServices, runtime } from '../../app/runtime.ts';
 import { runCleanup } from '../../app/shutdown.ts';
@@ -51,12 +53,12 @@ async function requestRuntimeRelaunch(reason: string): Promise<void> {
   }
 }
 
-async function leave(failureLine: string, beforeExit?: () => void): Promise<void> {
+async function leave(failureLine: string, beforeExit?: () => Promise<void>): Promise<void> {
   await runCleanup().catch((error) => {
     log.error('[Lifecycle] Runtime recovery cleanup failed; proceeding anyway:', error);
   });
   try {
-    beforeExit?.();
+    await beforeExit?.();
     app.exit(0);
   } catch (error) {
     log.error(failureLine, error);
@@ -64,8 +66,7 @@ async function leave(failureLine: string, beforeExit?: () => void): Promise<void
   }
 }
 
-/** Electron starts the new process once this one has ended. */
-function performAppRelaunch(): void {
+async function performAppRelaunch(): Promise<void> {
   log.info('[Lifecycle] Runtime cleanup finished; relaunching Mirel');
   const isUnpackaged = process.defaultApp === true || !app.isPackaged;
   const args = relaunchArguments({
@@ -75,9 +76,19 @@ function performAppRelaunch(): void {
     disableGpu: shouldDisableGpuOnRelaunch,
     hasSwitch: (name) => app.commandLine.hasSwitch(name),
   });
-  // An AppImage runs from a mount that is gone when this process has ended, so its file is started instead.
-  const execPath = isUnpackaged ? process.execPath : envText('APPIMAGE');
-  app.relaunch(execPath ? { execPath, args } : { args });
+  const image = envText('APPIMAGE');
+  if (isUnpackaged) app.relaunch({ execPath: process.execPath, args });
+  else if (image) await startImage(image, args);
+  else app.relaunch({ args });
+}
+
+/**
+ * An AppImage runs from a mount that is gone when this process has ended, so its file is started anew. The helper with
+ * which Electron would do that has no right to mount it, so this process does, and hands over the instance lock.
+ */
+async function startImage(image: string, args: string[]): Promise<void> {
+  app.releaseSingleInstanceLock();
+  await once(spawn(image, args, { detached: true, stdio: 'ignore' }), 'spawn');
 }
 
 async function showRuntimeStuckDialog(reason: string): Promise<void> {

@@ -87,8 +87,8 @@ function activateAfter(startup: Promise<void>, failureLine: string): void {
   });
 }
 
-/** True when the window has been brought to the front. One that could not work is repaired instead. */
-export function showMainWindow(): boolean {
+/** True when the window can be seen. One that could not work is repaired instead. */
+export function showMainWindow({ bringToFront = true } = {}): boolean {
   const window = liveMainWindow();
   if (isLeaving() || !window) return false;
   if (!isHealthy()) {
@@ -101,6 +101,7 @@ export function showMainWindow(): boolean {
   }
   if (!isWindowRendererReady() && !isRendererReadinessFailSafeShown()) return false;
   if (envFlag('MIREL_E2E_HIDDEN_WINDOW')) return true;
+  if (!bringToFront && (window.isVisible() || window.isMinimized())) return true;
   if (window.isMinimized()) window.restore();
   window.show();
   window.focus();
@@ -118,7 +119,9 @@ export function createWindow(): void {
   }
   const { platform, versions } = process;
   clearStaleRenderCachesOnVersionChange(host().dataDir, versions.electron);
-  initWindowReadiness(showMainWindow);
+  // A navigation that ends in a download or in the system's browser leaves the old document in place, and brings no new
+  // one that could get ready. By then the user may be at work in another window.
+  initWindowReadiness(() => void showMainWindow({ bringToFront: false }));
   beginRendererDocument();
 
   const canSetOverlay = typeof BrowserWindow.prototype.setTitleBarOverlay === 'function';
@@ -157,11 +160,21 @@ function watchWindow(window: BrowserWindow): void {
   window.on('close', (event) => {
     if (runtime.isQuitting) return;
     event.preventDefault();
-    window.hide();
+    hide(window);
   });
   window.on('closed', () => {
     if (windowState.mainWindow === window) windowState.mainWindow = null;
   });
+}
+
+/** On macOS, a window that is hidden in full screen leaves a black screen behind. */
+function hide(window: BrowserWindow): void {
+  if (process.platform !== 'darwin' || !window.isFullScreen()) {
+    window.hide();
+    return;
+  }
+  window.once('leave-full-screen', () => window.hide());
+  window.setFullScreen(false);
 }
 
 function watchPage(window: BrowserWindow): void {
