@@ -162,6 +162,31 @@ it.each<[string, (session: Client) => Promise<unknown>]>([
   expect((await session.post('/api/auth/refresh')).body).toEqual({ error: 'Invalid token' });
 });
 
+it('lets people in while the clock is behind their last change of credentials, and ends their sessions at the next', async () => {
+  await edit('manager', { login_pin: '1379' });
+  const before = await sessionOf(shop, 'cashier');
+  expect(await standingOf(before)).toEqual([200, 200]);
+  clock.set('2020-01-01T00:05:00Z');
+
+  const device_token = await trustedDevice();
+  const switched = await switchTo(shop.anonymous, '1379', device_token).ok();
+  const sessions = [await sessionOf(shop, 'manager'), shop.anonymous.withToken(switched.access_token)];
+  for (const on of ['kds', 'serverApp'] as const) {
+    const login = { email: emailOf('manager'), password: PASSWORD };
+    sessions.push(shop.anonymous.withToken((await shop.on(on).post('/api/auth/login', login).ok()).access_token));
+  }
+  for (const session of sessions) {
+    expect([await standingOf(session), await atTerminals(session)].flat()).toEqual([200, 200, 200, 200]);
+  }
+  await edit('manager', { password: 'next' });
+  await edit('cashier', { password: 'next' });
+  for (const session of [...sessions, before]) expect(await standingOf(session)).toEqual([401, 401]);
+  expect((await switchTo(shop.anonymous, '1379', device_token)).status).toBe(401);
+  for (const name of ['manager', 'cashier']) {
+    expect(await standingOf(await sessionOf(shop, name, { password: 'next' }))).toEqual([200, 200]);
+  }
+});
+
 it('keeps the kinds of token apart', async () => {
   const forged = jwt.sign({ userId: shop.owner.id }, getJWTSecret(), { algorithm: 'HS512' });
   const support = signSessionToken({ userId: shop.owner.id, support: { sid: 'over', staff: 'someone' } });

@@ -28,6 +28,9 @@ const SECURITY_COLUMNS = [
 
 export type UserSecurityState = Pick<UserRow, 'id' | (typeof SECURITY_COLUMNS)[number]>;
 
+/** Never back, or a clock that is behind would let old sessions in again. */
+const MOVED_FORWARD = "MAX(COALESCE(tokens_valid_after, ''), ?)";
+
 const UPDATE_ACCOUNT = `UPDATE users SET ${SECURITY_COLUMNS.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`;
 const INSERT_ACCOUNT = `INSERT INTO users (id, ${SECURITY_COLUMNS.join(', ')}, created_at, updated_at)
                         VALUES (@id, @${SECURITY_COLUMNS.join(', @')}, @now, @now)`;
@@ -57,7 +60,7 @@ export function captureUserStationSecurityState(db: Database): UserStationState[
  */
 export function mergeUserSecurityState(db: Database, accounts: readonly UserSecurityState[]): void {
   if (accounts.length === 0) {
-    sql('UPDATE users SET tokens_valid_after = ?', db).run(now());
+    sql(`UPDATE users SET tokens_valid_after = ${MOVED_FORWARD}`, db).run(now());
     return;
   }
   const replacedEpoch = sqlValue<string | null>('SELECT tokens_valid_after FROM users WHERE id = ?', db);
@@ -69,7 +72,7 @@ export function mergeUserSecurityState(db: Database, accounts: readonly UserSecu
     else sql(UPDATE_ACCOUNT, db).run({ ...account, tokens_valid_after: laterEpoch(account.tokens_valid_after, epoch) });
   }
   sql(
-    `UPDATE users SET is_active = 0, tokens_valid_after = ?
+    `UPDATE users SET is_active = 0, tokens_valid_after = ${MOVED_FORWARD}
      WHERE NOT EXISTS (SELECT 1 FROM json_each(?) WHERE value = users.id)`,
     db,
   ).run(now(), JSON.stringify(accounts.map(({ id }) => id)));

@@ -2,7 +2,7 @@
 import type { RequestUser } from './request-user.ts';
 import { isTokenRevoked } from './revocation.ts';
 import { type SessionTokenClaims, signInTimeOf, verifySessionToken } from './session-tokens.ts';
-import { getUserAuthStatus, isTokenStale } from './user-status.ts';
+import { getUserAuthStatus, isTokenStale, noteSignIn } from './user-status.ts';
 
 export interface LiveSession {
   /** As they were signed. */
@@ -28,7 +28,9 @@ export function checkSession(token: string, { cached, acceptsSupport }: SessionR
   const status = getUserAuthStatus(claims.userId, { fresh: !cached });
   if (!status) return 'unknown_user';
   if (!status.isActive) return 'inactive_user';
-  if (isTokenStale(signInTimeOf(claims), status.tokensValidAfter)) return 'ended';
+  const signedInAt = signInTimeOf(claims);
+  if (isTokenStale(signedInAt, status.tokensValidAfter)) return 'ended';
+  noteSignIn(signedInAt);
   return { claims, user: { ...claims, role: status.role } };
 }
 

@@ -9,7 +9,7 @@ import { INITIAL_ADMIN_ROLE } from '../../rules/access/roles.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { rejection } from '../diagnostics/rejection.ts';
-import { findAccount, findActiveAccountByEmail, getUserCount } from './accounts.ts';
+import { findAccount, findActiveAccountByEmail, getUserCount, hashCredential } from './accounts.ts';
 import { hasActiveAdministrator } from './administration.ts';
 import { assertMasterPin } from './master-pin.ts';
 import { passwordColumns, readNewPassword } from './password-change.ts';
@@ -57,14 +57,14 @@ export function requireSetupDone(): void {
 
 /** The write of every recovery. It decides on the rows as they are now, not as they were when the caller looked. */
 export function applyOwnerRecovery(userId: string, password: string, channel: RecoveryChannel) {
-  const columns = passwordColumns(password);
+  const hash = hashCredential(password);
   const promoted = withTxn(() => {
     const promote = channel.mayPromote && !hasActiveAdministrator();
     const account = findAccount(userId);
     if (account?.is_active !== 1 || (!promote && account.role !== INITIAL_ADMIN_ROLE)) {
       throw rejection('hb.backend.auth.recovery.owner_state_changed', 409, channel.conflict);
     }
-    updateRow<UserRow>('users', userId, { ...columns, role: INITIAL_ADMIN_ROLE });
+    updateRow<UserRow>('users', userId, { ...passwordColumns(account, hash), role: INITIAL_ADMIN_ROLE });
     const at = now();
     upsertSettings({ last_password_recovery_at: at, last_password_recovery_user_id: userId });
     if (promote) upsertSettings({ last_owner_recovery_at: at, last_owner_recovery_user_id: userId });

@@ -7,7 +7,7 @@ import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { hashCredential } from './accounts.ts';
 import { Lockouts } from './attempt-counters.ts';
-import { invalidateUserAuthCache } from './user-status.ts';
+import { credentialsChangeTime, invalidateUserAuthCache } from './user-status.ts';
 
 const PASSWORD_CHANGE_MAX_ATTEMPTS = 5;
 const PASSWORD_CHANGE_LOCKOUT_MINUTES = 5;
@@ -23,7 +23,8 @@ export function changeOwnPassword(account: UserRow, { current_password: current,
   if (!verifyPin(account.password, current)) throw countWrongPassword(account.id);
   wrongPasswords.forget(account.id);
 
-  updateRow<UserRow>('users', account.id, passwordColumns(readNewPassword(password)));
+  const hash = hashCredential(readNewPassword(password));
+  updateRow<UserRow>('users', account.id, passwordColumns(account, hash));
   invalidateUserAuthCache(account.id);
 }
 
@@ -32,10 +33,8 @@ export function readNewPassword(value: unknown): string {
 }
 
 /** What a new password changes in its account's row: with it, every token issued before is refused. */
-export function passwordColumns(password: string): Partial<UserRow> {
-  const hash = hashCredential(password);
-  const changedAt = now();
-  return { password: hash, tokens_valid_after: changedAt, updated_at: changedAt };
+export function passwordColumns(account: UserRow, hash: string): Partial<UserRow> {
+  return { password: hash, tokens_valid_after: credentialsChangeTime(account), updated_at: now() };
 }
 
 /** Lifts every lock, as a restart does. Exported for tests. */

@@ -36,7 +36,7 @@ export async function switchUserByPin(body: Fields, token: string | undefined, a
 function earlierSignInOf(userId: string, session: LiveSession | undefined, deviceToken: unknown): number | undefined {
   if (session) return session.user.userId === userId ? signInTimeOf(session.claims) : undefined;
   const device = verifyDeviceToken(toText(deviceToken));
-  return device?.issuerId === userId ? device.iat : undefined;
+  return device?.issuerId === userId ? signInTimeOf(device) : undefined;
 }
 
 function requireTrustedDevice(deviceToken: unknown): string {

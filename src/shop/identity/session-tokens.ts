@@ -20,7 +20,7 @@ export interface SessionTokenClaims {
   /** Only in the token of a remote-support session: its `sid` and `staff`. */
   readonly support?: unknown;
   readonly kind?: string;
-  /** Only in a token that was issued from another one: the `iat` of the original sign-in. */
+  /** When the user signed in, where that is not when this token was issued. */
   readonly auth_time?: number;
   readonly jti?: string;
   readonly iat?: number;
@@ -30,6 +30,7 @@ export interface SessionTokenClaims {
 interface RegisterDeviceClaims {
   readonly issuerId: string;
   readonly jti: string;
+  readonly auth_time?: number;
   readonly iat?: number;
 }
 
@@ -61,7 +62,7 @@ export function sessionLifetimeSeconds(remember: boolean | undefined): number {
  * The time that is compared with the last change of credentials. `iat` is not enough: times are whole seconds, so a
  * token that is refreshed constantly always has a successor issued in the same second as the change.
  */
-export function signInTimeOf({ auth_time, iat }: SessionTokenClaims): number | undefined {
+export function signInTimeOf({ auth_time, iat }: Pick<SessionTokenClaims, 'auth_time' | 'iat'>): number | undefined {
   return auth_time ?? iat;
 }
 
@@ -89,14 +90,14 @@ export function unverifiedClaims(token: string): Fields {
 }
 
 /** Signed under a key of its own, so that no session check accepts it. */
-export function signDeviceToken(issuerId: string): string {
-  return sign({ kind: DEVICE_TOKEN_KIND, issuerId }, currentKeys().device, DEVICE_TOKEN_SECONDS);
+export function signDeviceToken(issuerId: string, auth_time?: number): string {
+  return sign({ kind: DEVICE_TOKEN_KIND, issuerId, auth_time }, currentKeys().device, DEVICE_TOKEN_SECONDS);
 }
 
 export function verifyDeviceToken(token: string): RegisterDeviceClaims | null {
   const claims = verify(token, 'device');
   if (claims?.kind !== DEVICE_TOKEN_KIND || typeof claims.issuerId !== 'string') return null;
-  return { issuerId: claims.issuerId, jti: String(claims.jti), iat: claims.iat };
+  return { issuerId: claims.issuerId, jti: String(claims.jti), auth_time: claims.auth_time, iat: claims.iat };
 }
 
 function sign(claims: object, key: KeyObject, expiresIn: number): string {

@@ -12,6 +12,7 @@ import {
   signSessionToken,
   verifySessionToken,
 } from './session-tokens.ts';
+import { signInTimeAhead } from './user-status.ts';
 
 /** A token that is valid now, with its account as stored. */
 export interface Session {
@@ -36,13 +37,21 @@ export function requireSession(
   return { claims: session.claims, account: one(findAccount(session.user.userId)) };
 }
 
-/** The token fields of an answer that starts a session. */
+type SignedInAccount = Pick<UserRow, 'id' | 'email' | 'role'> & Partial<Pick<UserRow, 'tokens_valid_after'>>;
+
+/** What the token of a new sign-in says of its user. */
+export function signInClaims({ id, email, role, tokens_valid_after }: SignedInAccount) {
+  return { userId: id, email: email ?? undefined, role, auth_time: signInTimeAhead(tokens_valid_after) };
+}
+
+/** The token fields of an answer that starts a session, or goes on with the one begun at `auth_time`. */
 export function grantSession(
-  { id, email, role }: Pick<UserRow, 'id' | 'email' | 'role'>,
+  account: SignedInAccount,
   options: Pick<SessionTokenClaims, 'remember' | 'tenantId' | 'auth_time'> = {},
 ) {
+  const claims = signInClaims(account);
   return {
-    access_token: signSessionToken({ userId: id, email: email ?? undefined, role, ...options }),
+    access_token: signSessionToken({ ...claims, ...options, auth_time: options.auth_time ?? claims.auth_time }),
     token_type: 'bearer',
     expires_in: sessionLifetimeSeconds(options.remember),
   };

@@ -17,7 +17,7 @@ import { getRegisteredOwnerEmail, registerOwnerEmail, syncRegisteredOwnerEmail }
 import { getStaffRecord, STAFF_NOT_FOUND, type StaffRecord } from './staff-directory.ts';
 import { StaffForm } from './staff-form.ts';
 import { assignStations } from './station-assignments.ts';
-import { invalidateUserAuthCache } from './user-status.ts';
+import { credentialsChangeTime, invalidateUserAuthCache } from './user-status.ts';
 
 // Accounts are never deleted: orders and print logs point at them. No operation here may yield between its first check
 // and its commit, or two requests could give away one login PIN, or each remove the other's last administrator.
@@ -94,14 +94,16 @@ export function updateStaff(id: string, body: Fields, actorId: string): StaffRec
 }
 
 export function deactivateStaff(id: string, actorId: string): StaffRecord {
-  const { role, is_active } = requireAccount(id);
+  const account = requireAccount(id);
+  const { role, is_active } = account;
   if (is_active !== 1) throw new Refusal(400, 'Already deactivated');
   if (!canModifyTargetStaff(actorId, role))
     throw denied('deactivate_privileged', CANNOT_CHANGE_STATUS, PRIVILEGED_TARGET);
   assertStoreKeepsAdministrator(id, role, false);
 
   withTxn(() => {
-    updateRow<UserRow>('users', id, { is_active: 0, tokens_valid_after: now(), updated_at: now() });
+    const tokens_valid_after = credentialsChangeTime(account);
+    updateRow<UserRow>('users', id, { is_active: 0, tokens_valid_after, updated_at: now() });
     if (role === 'owner') syncRegisteredOwnerEmail();
   });
   invalidateUserAuthCache(id);
@@ -162,7 +164,7 @@ function credentialChanges(
     next.password === account.password &&
     next.pin_hash === account.pin_hash &&
     next.login_pin_hash === account.login_pin_hash;
-  return unchanged ? {} : { ...next, tokens_valid_after: now() };
+  return unchanged ? {} : { ...next, tokens_valid_after: credentialsChangeTime(account) };
 }
 
 /** A secret that is absent or unchanged keeps its hash. An empty one clears it. */

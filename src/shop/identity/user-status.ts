@@ -1,5 +1,6 @@
+import type { UserRow } from '../../db/rows/staff.ts';
 import { sql } from '../../db/sql.ts';
-import { parseDbTimestamp } from '../../db/timestamps.ts';
+import { now, parseDbTimestamp, toDbTimestamp } from '../../db/timestamps.ts';
 import type { Role } from '../../rules/access/roles.ts';
 
 const USER_AUTH_CACHE_TTL_MS = 30_000;
@@ -14,6 +15,8 @@ export interface UserAuthStatus {
 
 const cache = new Map<string, { status: UserAuthStatus; expiresAt: number }>();
 let lastPruneAt = 0;
+/** The latest sign-in of any session in use, in whole seconds. It lies ahead once the clock has been set back. */
+let latestSignIn = 0;
 
 /** Null when there is no such user. Up to 30 seconds old unless `fresh`. */
 export function getUserAuthStatus(userId: string, { fresh = false } = {}): UserAuthStatus | null {
@@ -40,12 +43,38 @@ export function invalidateUserAuthCache(userId: string): void {
 export function clearUserAuthCache(): void {
   cache.clear();
   lastPruneAt = 0;
+  latestSignIn = 0;
 }
 
-/** Whether the token was issued before the user's last change of credentials. Both count in whole seconds. */
-export function isTokenStale(issuedAt: unknown, tokensValidAfter: string | null | undefined): boolean {
-  if (!tokensValidAfter || typeof issuedAt !== 'number') return false;
-  return issuedAt < Math.floor(parseDbTimestamp(tokensValidAfter).getTime() / 1000);
+/** Whether the user signed in before their last change of credentials. Both count in whole seconds. */
+export function isTokenStale(signedInAt: number | undefined, tokensValidAfter: string | null | undefined): boolean {
+  return signedInAt !== undefined && signedInAt < secondOf(tokensValidAfter);
+}
+
+export function noteSignIn(signedInAt: number | undefined): void {
+  latestSignIn = Math.max(latestSignIn, signedInAt ?? 0);
+}
+
+/**
+ * While the clock is behind the user's last change of credentials, a new sign-in counts as made at that change, or its
+ * session would be refused from the start. Otherwise undefined: it counts as made when its token is issued.
+ */
+export function signInTimeAhead(tokensValidAfter: string | null | undefined): number | undefined {
+  const changedAt = secondOf(tokensValidAfter);
+  return changedAt > currentSecond() ? changedAt : undefined;
+}
+
+/** The time of a change of credentials. It is later than all earlier sign-ins, also when the clock has been set back. */
+export function credentialsChangeTime({ tokens_valid_after }: Pick<UserRow, 'tokens_valid_after'>): string {
+  const latest = Math.max(latestSignIn, secondOf(tokens_valid_after));
+  return latest > currentSecond() ? toDbTimestamp((latest + 1) * 1000) : now();
+}
+
+const currentSecond = () => Math.floor(Date.now() / 1000);
+
+/** Zero for a time that is missing or cannot be read. */
+function secondOf(timestamp: string | null | undefined): number {
+  return Math.floor(parseDbTimestamp(timestamp).getTime() / 1000) || 0;
 }
 
 function pruneWhenDue(time: number): void {

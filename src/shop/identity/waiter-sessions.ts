@@ -6,15 +6,14 @@ import { hasPermission, publishedPermissions } from './authorization.ts';
 import { findLiveSession } from './live-session.ts';
 import type { RequestUser } from './request-user.ts';
 import { sessionLifetimeSeconds, signSessionToken } from './session-tokens.ts';
-import { invalidToken } from './sessions.ts';
+import { invalidToken, signInClaims } from './sessions.ts';
 import { authenticateByPassword } from './sign-in.ts';
 
 /** Signs a waiter in at a terminal. The token is an ordinary one, so the main listener accepts forwarded calls. */
 export async function signInWaiter(body: Fields, address: string) {
   const account = await authenticateByPassword(body, address, ({ id }) => assertMayWait(id));
-  const claims = { userId: account.id, email: account.email ?? undefined, role: account.role };
   return {
-    access_token: signSessionToken(claims, sessionLifetimeSeconds(Boolean(body.remember_me))),
+    access_token: signSessionToken(signInClaims(account), sessionLifetimeSeconds(Boolean(body.remember_me))),
     user: waiterRecord(account),
   };
 }

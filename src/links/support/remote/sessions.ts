@@ -6,6 +6,7 @@ import { HOUR_MS } from '../../../rules/durations.ts';
 import { fieldsOf, toText } from '../../../rules/fields.ts';
 import { findFirstActiveOwner } from '../../../shop/identity/accounts.ts';
 import { signSessionToken } from '../../../shop/identity/session-tokens.ts';
+import { signInClaims } from '../../../shop/identity/sessions.ts';
 import { remoteAccessEnabled } from './access.ts';
 
 const MAX_SESSION_MS = 2 * HOUR_MS;
@@ -45,7 +46,7 @@ export function openSupportSession(
 
   const staff = staffName.replace(/\s+/g, ' ').trim().slice(0, MAX_STAFF_LENGTH) || 'Pellic';
   const token = signSessionToken(
-    { userId: owner.id, email: owner.email ?? undefined, role: 'owner', tenantId: 1, support: { sid, staff } },
+    { ...signInClaims(owner), tenantId: 1, support: { sid, staff } },
     Math.max(1, Math.floor((end - start) / 1000)),
   );
   const expiresAt = new Date(end).toISOString();
