@@ -56,6 +56,15 @@ it('gives each outside device its own budget under one ceiling, and made-up toke
   await cashier.get('/api/health', OUTSIDE).ok();
 });
 
+it('ends a lock and a spent budget when the clock is set back, and does not stretch them', async () => {
+  const till = from('192.168.1.20');
+  await statuses(5, () => signIn('server', 'wrong', till));
+  const ask = () => shop.owner.get('/api/health', OUTSIDE);
+  expect([(await signIn('server', PASSWORD, till)).status, await statuses(3, ask)]).toEqual([429, [200, 200, 429]]);
+  clock.advance({ hours: -2 });
+  expect([(await signIn('server', PASSWORD, till)).status, await statuses(3, ask)]).toEqual([200, [200, 200, 429]]);
+});
+
 it("never throttles the shop's own network", async () => {
   const ask = () => shop.anonymous.get('/api/health', from('192.168.1.20'));
   expect(await statuses(10, ask)).not.toContain(429);

@@ -4,9 +4,18 @@ import type { Guard } from './router.ts';
 
 const stores: MemoryStore[] = [];
 
+/** The clients' budgets. One with more than a whole window left was begun before the clock was set back, and ends. */
+class Budgets extends MemoryStore {
+  override increment(key: string) {
+    const budget = this.current.get(key) ?? this.previous.get(key);
+    if (budget && Number(budget.resetTime) - Date.now() > this.windowMs) void this.resetKey(key);
+    return super.increment(key);
+  }
+}
+
 /** Limits requests per client address, by default per minute. Routes that share the guard share its count. */
 export function requestLimit(options: Partial<Options> & Pick<Options, 'limit'>): Guard {
-  const store = new MemoryStore();
+  const store = new Budgets();
   stores.push(store);
   return rateLimit({
     windowMs: MINUTE_MS,

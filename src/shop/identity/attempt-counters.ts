@@ -3,6 +3,12 @@ import { MINUTE_MS } from '../../rules/durations.ts';
 
 const SWEEP_ABOVE_KEYS = 500;
 
+/** A period with more than its full length left has ended: the clock has been set back since it began. */
+function isUnderWay(end: number, lengthMs: number): boolean {
+  const left = end - Date.now();
+  return left >= 0 && left <= lengthMs;
+}
+
 /** Allows each key a number of attempts in a fixed window, which starts at the first counted attempt. */
 export class AttemptWindows {
   private readonly windows = new Map<string, { count: number; readonly resetAt: number }>();
@@ -41,7 +47,7 @@ export class AttemptWindows {
 
   private live(key: string) {
     const window = this.windows.get(key);
-    if (window && window.resetAt >= Date.now()) return window;
+    if (window && isUnderWay(window.resetAt, this.windowMs)) return window;
     this.forget(key);
     return undefined;
   }
@@ -60,7 +66,8 @@ export class Lockouts {
   minutesLeft(key: string): number {
     const lockedUntil = this.failures.get(key)?.lockedUntil;
     if (lockedUntil === undefined) return 0;
-    if (lockedUntil > Date.now()) return Math.ceil((lockedUntil - Date.now()) / MINUTE_MS);
+    const left = lockedUntil - Date.now();
+    if (left > 0 && isUnderWay(lockedUntil, this.lockMinutes * MINUTE_MS)) return Math.ceil(left / MINUTE_MS);
     this.forget(key);
     return 0;
   }
