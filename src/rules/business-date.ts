@@ -93,7 +93,9 @@ function instantOfWallTime(wallTime: number, timezone: string): number {
     if (wallTime - offset === guess) break;
     guess = wallTime - offset;
   }
-  return guess;
+  // Where the clock skips midnight, the day starts once it has jumped, and not in the last hour of the day before.
+  const reading = wallTimeAt(guess, timezone);
+  return calendarDate(reading) < calendarDate(wallTime) ? guess + (wallTime - reading) : guess;
 }
 
 const clockOf = memoize(
