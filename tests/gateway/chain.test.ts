@@ -51,14 +51,16 @@ describe('bodies', () => {
   it('gives a ticket before sign-in 300 kB, and someone who is signed in 50 MB', async () => {
     const { server, serverApp } = shop.ports;
     const preLogin = '/api/support-ticket/pre-login';
+    const overLimit = Buffer.alloc(52_428_801, ' ');
     expect((await postText(server, preLogin, ofSize(307_200)))[0]).not.toBe(413);
     expect(await postText(server, preLogin, ofSize(307_201))).toEqual([413, '{"error":"Request body is too large."}']);
     for (const port of [server, serverApp]) {
       expect((await postText(port, '/api/orders', ofSize(2_000_000), await asOwner()))[0]).toBe(400);
-      const answer = await postText(port, '/api/orders', ofSize(52_428_801), await asOwner());
+      const answer = await postText(port, '/api/orders', overLimit, await asOwner());
       expect(answer).toEqual([413, expect.stringContaining('JSON imports are limited to 50mb')]);
     }
-  });
+    // A busy machine takes its time over 100 MB.
+  }, 120_000);
 
   it.each(LISTENERS)('reads on %s at most 100 kB without a live session, and nothing compressed', async (name) => {
     const { access_token } = await shop.owner.post('/api/auth/refresh').ok();

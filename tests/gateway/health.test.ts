@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
 import { useRegister } from '../support/register.ts';
 
-const register = useRegister();
+// npm tells what it runs the version in package.json.
+const register = useRegister({ env: { npm_package_version: '' } });
 
 it.each([
   ['server', { db: 'ok', service: 'Mirel Local API', version: '2.4.7' }],
