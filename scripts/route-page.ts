@@ -16,7 +16,10 @@ says what is demanded ahead of the handler:
 - Anything else names permissions. \`src/rules/access/permissions.ts\` says which roles hold them by default.
 
 A handler may demand more, depending on what it is asked to do: cancelling and restoring an order line are judged there
-altogether. The main and the kitchen listener also serve the kitchen WebSocket at \`/kds\`, which signs in by message.`;
+altogether.
+
+The main and the kitchen listener also serve the kitchen WebSocket at \`/kds\`. Its first message, due within five seconds,
+signs the screen in: \`{"type": "auth", "token": "<token>"}\`.`;
 
 const SECTIONS: Record<ListedRoute['listener'], string> = {
   server: '## Main listener (port 3001)',
