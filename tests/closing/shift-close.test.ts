@@ -8,11 +8,12 @@ import { clock } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
 import { report } from '../support/reports.ts';
 import { rowCounts } from '../support/rows.ts';
-import { line, sell } from '../support/sale.ts';
+import { billOrder, line, payBill, placeOrder, sell } from '../support/sale.ts';
 import { closeShift, openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
 import { addStockedProduct, stockOf } from '../support/stock.ts';
 import { storeBill, storeDayClose } from '../support/stored-rows.ts';
+import { enableTax } from '../support/tax.ts';
 import { refund } from './worked-day.ts';
 
 const shop = useShop();
@@ -111,6 +112,30 @@ describe('closing a shift', () => {
       hints: [],
     });
     expect((await report(shop.owner, 'shift-closures?to=2026-03-10')).shifts).toHaveLength(1);
+  });
+
+  it('has the taxes of the bills in its takings when shifts change within a second', async () => {
+    const [cake, tea] = [await addProduct(shop.owner, { name: 'Cake' }), await addProduct(shop.owner, { name: 'Tea' })];
+    await enableTax(shop.owner);
+    const taxed = (id: number) =>
+      sqlValue<string>('SELECT tax_components_json FROM cash_closures WHERE id = ?').get(id);
+    await openShift(shop.owner);
+    const shared = await billOrder(shop.owner, await placeOrder(shop.owner, [line(tea, 10)]));
+    await payBill(shop.owner, shared, [{ method: 'cash', amount: 1 }]);
+    clock.advance({ minutes: 1 });
+    await sell(shop.owner, [line(cake)]);
+    const first = await closeShift(shop.owner);
+
+    await openShift(shop.owner);
+    clock.advance({ seconds: 1 });
+    expect((await report(shop.owner, 'open-shift/stock')).items_sold).toEqual([]);
+    await payBill(shop.owner, shared);
+    const second = await closeShift(shop.owner);
+    expect([first, second]).toMatchObject([{ gross_collected_cents: 650 }, { gross_collected_cents: 5400 }]);
+    expect([first, second].map(({ closure_id }) => JSON.parse(taxed(closure_id) ?? ''))).toMatchObject([
+      [{ amount: 0.5 }],
+      [{ amount: 5 }],
+    ]);
   });
 
   it('previews the other sections when the takings cannot be read', async () => {

@@ -17,7 +17,7 @@ import { dayProfitForClosure } from '../reports/closure-profit.ts';
 import type { DayProfit } from '../reports/day-profit.ts';
 import { type DateRange, END_OF_TIME } from '../reports/report-dates.ts';
 import { closerName, findDayClosure, storedLateOffline, storedListOrEmpty } from './closure-store.ts';
-import { closureItemsSold, itemsSoldBetween } from './items-sold.ts';
+import { closureItemsSold, itemsSoldInOpenShift } from './items-sold.ts';
 import { shiftStockMovement } from './stock-movement.ts';
 
 export function storedZReport(businessDate: string, withProfit: boolean) {
@@ -93,7 +93,7 @@ export function openShiftStock() {
   const until = now();
   return {
     shift: { session_id, opened_at, cashier_name, until, handover: parseHandover(session.handover_json) },
-    items_sold: itemsSoldBetween(opened_at, until),
+    items_sold: itemsSoldInOpenShift(session, until),
     // Without an end, so that the closing quantities are the current stock.
     stock: shiftStockMovement(opened_at, END_OF_TIME),
   };

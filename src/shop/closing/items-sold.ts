@@ -5,7 +5,12 @@ import { sql } from '../../db/sql.ts';
 import { type Major, type Minor, toMinor } from '../../rules/money.ts';
 import { selectPaymentLines } from '../drawer/payment-lines.ts';
 import { PAID_IN_WINDOW } from '../drawer/settled-bills.ts';
-import { ownedByShift, prepareShiftLines } from '../drawer/shift-ownership.ts';
+import {
+  ownedByShift,
+  prepareBillsSettledByShift,
+  prepareShiftLines,
+  shiftBindings,
+} from '../drawer/shift-ownership.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 
 interface ItemSold {
@@ -23,11 +28,12 @@ export function closureItemsSold(closure: CashClosureRow): ItemSold[] {
   const shift = shiftOfClosure(closure);
   return shift
     ? itemsOf(prepareOrdersFinishedByShift(), { sessionId: shift.id, start, end })
-    : itemsSoldBetween(start, end);
+    : itemsOf(ORDERS_SETTLED_IN_WINDOW, { start, end });
 }
 
-export function itemsSoldBetween(start: string, end: string): ItemSold[] {
-  return itemsOf(ORDERS_SETTLED_IN_WINDOW, { start, end });
+export function itemsSoldInOpenShift(session: CashSessionRow, until: string): ItemSold[] {
+  const orders = `SELECT order_id FROM bills WHERE id IN (${prepareBillsSettledByShift()})`;
+  return itemsOf(orders, shiftBindings(session, until));
 }
 
 export function shiftOfClosure({ id, scope }: CashClosureRow): CashSessionRow | undefined {

@@ -6,6 +6,7 @@ import { lateOfflineSales } from '../billing/offline-sales.ts';
 import { computePeriodAggregates } from '../drawer/aggregates.ts';
 import { sessionBusinessDate } from '../drawer/business-days.ts';
 import { listCashDrawerMovementsForSession } from '../drawer/movement-store.ts';
+import { listBillsSettledByShift } from '../drawer/shift-ownership.ts';
 import { sessionExpectedCash, sessionFinancialTotals } from '../drawer/shift-totals.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { insertClosure, type LateOfflineSales } from './closure-store.ts';
@@ -13,7 +14,7 @@ import { optionalSection } from './optional-section.ts';
 
 /**
  * Freezes an open shift into its Z, inside the caller's transaction. The caller has checked the shift's status and the
- * closer's rights. Taxes follow the bills settled in the shift's span; every other figure follows what the shift owns.
+ * closer's rights. Taxes are those of the bills that the shift settled; every other figure follows what the shift owns.
  */
 export function closeSessionTxn(
   session: CashSessionRow,
@@ -26,7 +27,13 @@ export function closeSessionTxn(
     includeVoided: false,
   });
   const figures = {
-    ...computePeriodAggregates(session.opened_at, closedAt, movements, session.opening_float_cents),
+    ...computePeriodAggregates(
+      session.opened_at,
+      closedAt,
+      movements,
+      session.opening_float_cents,
+      listBillsSettledByShift(session, closedAt),
+    ),
     ...sessionFinancialTotals(session, closedAt),
   };
   const cash = {

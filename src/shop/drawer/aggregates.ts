@@ -70,12 +70,16 @@ export function computeDayAggregates(businessDate: string): DayAggregates {
   return computePeriodAggregates(...businessDayWindow(businessDate), movements, null);
 }
 
-/** `movements` are the period's active ones. A float override, even 0, replaces their opening floats. */
+/**
+ * `movements` are the period's active ones. A float override, even 0, replaces their opening floats. `taxed` are the bills
+ * whose taxes count.
+ */
 export function computePeriodAggregates(
   start: string,
   end: string,
   movements: ListedMovement[],
   floatOverride: Minor | null,
+  taxed = listPaidBills({ start, end }),
 ): DayAggregates {
   const cash = cashDrawerSalesAndRefunds(start, end, getTenantMinorUnitFactor());
   const totals = sumCashMovements(movements, floatOverride !== null);
@@ -86,7 +90,7 @@ export function computePeriodAggregates(
     ...totals,
     openingFloatCents: floatOverride ?? totals.openingFloatCents,
     cashMovements: movements,
-    taxComponents: taxComponentsOf(listPaidBills({ start, end })),
+    taxComponents: taxComponentsOf(taxed),
   };
 }
 

@@ -2,12 +2,14 @@
  * Which payment lines, refunds and movements a shift owns. A row with the shift's id counts, whatever its time. An old
  * row without a shift id counts by its time. A row with 0 or with another shift's id never counts.
  */
+import type { BillRow } from '../../db/rows/billing.ts';
 import type { CashSessionRow } from '../../db/rows/cash.ts';
-import { sqlValue } from '../../db/sql.ts';
+import { sql, sqlValue } from '../../db/sql.ts';
 import { ensureTempIndex } from '../../db/temp-index.ts';
 import { now } from '../../db/timestamps.ts';
 import { LINE_OWNERS } from './cash-indexes.ts';
 import { paymentLines } from './payment-lines.ts';
+import { PAID_IN_WINDOW } from './settled-bills.ts';
 
 export type ShiftSpan = Pick<CashSessionRow, 'id' | 'opened_at'>;
 
@@ -55,6 +57,27 @@ function prepareBillsOfShift(): string {
 export function prepareShiftLines(sessionId?: number): string {
   const bills = knownBills && knownBills.sessionId === sessionId ? knownBills.billIds.join() : prepareBillsOfShift();
   return `${paymentLines(`b.id IN (${bills})`)}, shift_lines AS (SELECT * FROM payment_lines WHERE ${OWNS_LINE})`;
+}
+
+/**
+ * Selects the ids of the bills that were settled in the shift: it took the payment that settled them. So a bill paid in
+ * the second in which one shift closes and the next one opens has its taxes where it has its takings. A bill that was
+ * settled without a payment, as by a discount, counts by its time.
+ */
+export function prepareBillsSettledByShift(): string {
+  const candidates = `b.paid_at IS NOT NULL AND (b.id IN (${prepareBillsOfShift()}) OR (${PAID_IN_WINDOW}))`;
+  const settlingShift = `(
+    SELECT cash_session_id FROM payment_lines WHERE bill_id = b.id AND line_time = bill_time
+    ORDER BY position DESC LIMIT 1)`;
+  return `
+    WITH ${paymentLines(candidates)}
+    SELECT b.id FROM bills AS b WHERE ${candidates} AND ${ownedByShift(settlingShift, 'b.paid_at')}`;
+}
+
+export function listBillsSettledByShift(session: ShiftSpan, end: string): BillRow[] {
+  return sql<BillRow>(`SELECT * FROM bills WHERE id IN (${prepareBillsSettledByShift()}) ORDER BY paid_at, id`).all(
+    shiftBindings(session, end),
+  );
 }
 
 /** Defines `payment_lines` for the bills that hold a line stamped with one of the shifts in the JSON list `@sessionIds`. */
