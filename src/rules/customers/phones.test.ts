@@ -11,6 +11,20 @@ it.each([
 });
 
 it.each([
+  ['4915112345678', 'DE', '+4915112345678'],
+  ['49 151 12345678', 'DE', '+4915112345678'],
+  ['33612345678', 'DE', '+33612345678'],
+  ['62853728328', 'ID', '+62853728328'],
+  ['38344123456', 'XK', '+38344123456'],
+  // National numbers that would also be a mobile number of the United States, Vietnam or São Tomé with a "+".
+  ['15123456789', 'DE', '+4915123456789'],
+  ['84867127458', 'RU', '+74867127458'],
+  ['2399022222', 'GR', '+302399022222'],
+])('reads %s in region %s as %s', (input, country, e164) => {
+  expect(parsePhoneE164(input, country)?.e164).toBe(e164);
+});
+
+it.each([
   ['0700123456', ''],
   ['0700123456', 'ZZ'],
   ['070012', 'KG'],

@@ -1,5 +1,13 @@
-import { getCountryCallingCode, isSupportedCountry, parsePhoneNumberFromString } from 'libphonenumber-js/max';
-import { toText } from '../fields.ts';
+import {
+  getCountryCallingCode,
+  isSupportedCountry,
+  type PhoneNumber,
+  parsePhoneNumberFromString,
+} from 'libphonenumber-js/max';
+import { isOneOf, toText } from '../fields.ts';
+
+/** Shorter ones are everyday landline numbers in countries that dial no zero first, such as Greece and Brazil. */
+const MIN_DIGITS_WITHOUT_PLUS = 11;
 
 export interface ParsedPhone {
   /** "+", the calling code and the national number, such as +996700123456. */
@@ -21,14 +29,31 @@ export function parsePhoneE164(input: unknown, defaultCountry?: string | null): 
     const text = String(input ?? '').trim();
     const region = (defaultCountry ?? '').toUpperCase();
     if (!text || (!text.startsWith('+') && !region)) return null;
-    const phone = parsePhoneNumberFromString(text, {
+    const asWritten = parsePhoneNumberFromString(text, {
       defaultCountry: isSupportedCountry(region) ? region : undefined,
       extract: false,
     });
-    return phone?.isValid() ? { e164: phone.number, countryCode: `+${phone.countryCallingCode}` } : null;
+    if (!asWritten?.isValid()) return null;
+    const phone = mobileWithoutPlus(text, asWritten) ?? asWritten;
+    return { e164: phone.number, countryCode: `+${phone.countryCallingCode}` };
   } catch {
     return null;
   }
+}
+
+/**
+ * Spreadsheets drop the "+" of a number. In countries with very long landline numbers, such as Germany, the rest is also
+ * a valid national number. It is taken for one unless only the number with its "+" is a mobile number.
+ */
+function mobileWithoutPlus(text: string, national: PhoneNumber): PhoneNumber | undefined {
+  const digits = stripPhoneDigits(text);
+  if (digits.length < MIN_DIGITS_WITHOUT_PLUS || digits !== national.nationalNumber || isMobile(national)) return;
+  const international = parsePhoneNumberFromString(`+${digits}`);
+  return international && isMobile(international) ? international : undefined;
+}
+
+function isMobile(phone: PhoneNumber): boolean {
+  return isOneOf(['MOBILE', 'FIXED_LINE_OR_MOBILE'], phone.getType());
 }
 
 /** A phone field that may be left blank: blank is valid and has no number. */
