@@ -1,5 +1,5 @@
 /** Reads the CSV text of a menu file, within limits that bound the work on any input. */
-import { FORMULA_TRIGGER_PREFIX } from './csv.ts';
+import { BYTE_ORDER_MARK, FORMULA_TRIGGER_PREFIX } from './csv.ts';
 
 const MAX_CSV_BYTES = 100_000;
 const MAX_CSV_ROWS = 10_000;
@@ -27,11 +27,13 @@ export class CsvImportError extends Error {
 }
 
 /** The rows that are not blank. A "row" in a message is the physical line on which the fault was found. */
-export function parseCSV(text: unknown): string[][] {
-  if (typeof text !== 'string') throw new CsvImportError('CSV data must be a string');
+export function parseCSV(file: unknown): string[][] {
+  if (typeof file !== 'string') throw new CsvImportError('CSV data must be a string');
+  const text = file.startsWith(BYTE_ORDER_MARK) ? file.slice(1) : file;
   if (new TextEncoder().encode(text.slice(0, MAX_CSV_BYTES + 1)).length > MAX_CSV_BYTES) {
     throw new CsvImportError(`CSV exceeds the ${MAX_CSV_BYTES}-byte size limit`);
   }
+  assertSavedAsCsvUtf8(text);
   const scanner = new Scanner(text);
   const rows: string[][] = [];
   while (!scanner.done) {
@@ -40,6 +42,20 @@ export function parseCSV(text: unknown): string[][] {
     if (rows.length > MAX_CSV_ROWS) throw new CsvImportError(`CSV exceeds the ${MAX_CSV_ROWS}-row limit`);
   }
   return rows;
+}
+
+/** Refuses what spreadsheet programs save when they are not asked for this form. It would read as other names. */
+function assertSavedAsCsvUtf8(text: string): void {
+  // Decoding puts this character in place of each letter that is not UTF-8.
+  const unreadable = text.indexOf('\uFFFD');
+  if (unreadable >= 0) {
+    const row = text.slice(0, unreadable).split(/\r\n?|\n/).length;
+    throw new CsvImportError(`CSV has unreadable letters on row ${row}; save the file as "CSV UTF-8"`);
+  }
+  const [header = ''] = text.trimStart().split(/[\r\n]/, 1);
+  if (/[;\t]/.test(header) && !header.includes(',')) {
+    throw new CsvImportError('CSV cells must be separated by commas, not by semicolons or tabs');
+  }
 }
 
 class Scanner {

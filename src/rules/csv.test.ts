@@ -8,16 +8,19 @@ describe('writing', () => {
     [[null, undefined, ''], ',,'],
     [['-', 'a=b', '\t+1', '\ufeff@x', "'Tis"], "'-,a=b,'\t+1,'\ufeff@x,'Tis"],
     [['=a,b', 'say "hi"', 'a\rb'], `"'=a,b","say ""hi""","a\rb"`],
+    [['Guest;=1+41;', 'a; b', 'a;"=1"', 'a\n -1'], `Guest;'=1+41;,a; b,"a;'""=1""","a\n' -1"`],
     [[-5, 0.1, -1.5e-7, 1.25e21], '-5,0.1,-0.00000015,1250000000000000000000'],
   ])('writes %j', (fields, line) => {
     expect(toCsvRow(fields)).toBe(line);
   });
 
   it('gives back every text that went through quote-v1, and lets none out as a formula', () => {
-    const text = fc.string({ unit: fc.constantFrom(...`'"=+-@, \t\r\na`) });
+    const text = fc.string({ unit: fc.constantFrom(...`'"=+-@,; \t\r\na`) });
     const roundTrip = fc.property(fc.array(text, { maxLength: 8 }), (texts) => {
       const [cells = []] = parseCSV(toQuoteV1CsvRow(['first', ...texts]));
-      expect(cells.filter((cell) => /^\s*[=+\-@]/.test(cell))).toEqual([]);
+      // Some spreadsheet programs split at semicolons, and then at the line breaks inside a cell too.
+      const pieces = cells.flatMap((cell) => [cell, ...cell.split(/[;\r\n]/)]);
+      expect(pieces.filter((piece) => /^\s*[=+\-@]/.test(piece))).toEqual([]);
       expect(cells.slice(1).map(decodeQuoteV1Field)).toEqual(texts);
     });
     fc.assert(roundTrip, { seed: 1, numRuns: 500 });

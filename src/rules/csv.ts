@@ -5,9 +5,19 @@ export type CsvField = string | number | null | undefined;
 export const MIREL_CSV_ENCODING_COLUMN = 'mirel_csv_encoding';
 export const MIREL_CSV_ENCODING_QUOTE_V1 = 'quote-v1';
 
+/** At the start of a file, it tells spreadsheet programs that the text is UTF-8, so that names survive. */
+export const BYTE_ORDER_MARK = '\uFEFF';
+
 /** What a spreadsheet program would take for a formula. */
 export const FORMULA_TRIGGER_PREFIX = /^\s*[=+\-@]/;
 const QUOTE_V1_ADDED_APOSTROPHE = /^'(?:'|\s*[=+\-@])/;
+
+/**
+ * In much of the world spreadsheet programs split a line at its semicolons, and then also at the line breaks in a quoted
+ * cell. So what follows one of these in a text is guarded like a cell of its own. Quotes do not disarm a formula there.
+ */
+const BREAK_BEFORE_FORMULA = /[;\r\n](?=(?:[^\S\r\n]|")*[=+\-@])/g;
+const QUOTE_V1_APOSTROPHE_AFTER_BREAK = /([;\r\n])'(?='|(?:[^\S\r\n]|")*[=+\-@])/g;
 
 /** One line without its terminator. A text that looks like a formula gets an apostrophe; a number never does. */
 export function toCsvRow(fields: readonly CsvField[]): string {
@@ -17,7 +27,9 @@ export function toCsvRow(fields: readonly CsvField[]): string {
 function toCell(field: CsvField): string {
   if (field === null || field === undefined) return '';
   if (typeof field === 'number') return plainDecimal(field);
-  const text = FORMULA_TRIGGER_PREFIX.test(field) ? `'${field}` : field;
+  // Few texts have a break, and testing for one is quicker than replacing nothing.
+  const guarded = /[;\r\n]/.test(field) ? field.replace(BREAK_BEFORE_FORMULA, "$&'") : field;
+  const text = FORMULA_TRIGGER_PREFIX.test(field) ? `'${guarded}` : guarded;
   return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
 
@@ -37,11 +49,12 @@ export function toQuoteV1CsvRow(fields: readonly CsvField[]): string {
 }
 
 function encodeQuoteV1Field(field: CsvField): CsvField {
-  return typeof field === 'string' && field.startsWith("'") ? `'${field}` : field;
+  return typeof field === 'string' ? field.replace(/(^|[;\r\n])'/g, "$1''") : field;
 }
 
 export function decodeQuoteV1Field(cell: string): string {
-  return QUOTE_V1_ADDED_APOSTROPHE.test(cell) ? cell.slice(1) : cell;
+  const text = cell.replace(QUOTE_V1_APOSTROPHE_AFTER_BREAK, '$1');
+  return QUOTE_V1_ADDED_APOSTROPHE.test(text) ? text.slice(1) : text;
 }
 
 /** For files without the marker: an apostrophe is removed only when the stored value shows that the writer added it. */

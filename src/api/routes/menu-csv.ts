@@ -1,3 +1,4 @@
+import { BYTE_ORDER_MARK } from '../../rules/csv.ts';
 import { exportAddons, exportCategories, exportProducts } from '../../shop/catalog/menu-csv/exports.ts';
 import { importAddons } from '../../shop/catalog/menu-csv/import-addons.ts';
 import { importCategories } from '../../shop/catalog/menu-csv/import-categories.ts';
@@ -36,7 +37,7 @@ function importing(merge: (csv: unknown, actorUserId: string) => object): Handle
 }
 
 function csvFile(fileName: string, content: string): Answer {
-  return attachment({ fileName, contentType: 'text/csv; charset=utf-8', content });
+  return attachment({ fileName, contentType: 'text/csv; charset=utf-8', content: BYTE_ORDER_MARK + content });
 }
 
 function failsAs(message: string): FailurePolicy {
