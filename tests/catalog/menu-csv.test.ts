@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream';
 import ExcelJS from 'exceljs';
+import iconv from 'iconv-lite';
 import { describe, expect, it } from 'vitest';
 import { getDatabase } from '../../src/db/connection.ts';
 import { sql } from '../../src/db/sql.ts';
@@ -111,6 +112,21 @@ it('exports files that change nothing in the same shop and rebuild the menu in a
   expect((await Promise.all(TYPES.map(exported))).map(carried)).toEqual(files.map(carried));
 });
 
+it.each([
+  [
+    'windows-1252',
+    'name,price\nTea,1\nCafé au lait,2',
+    'has unreadable letters on row 3; save the file as "CSV UTF-8"',
+  ],
+  ['shift_jis', 'name,price\r\nコーヒー,2', 'has unreadable letters on row 2; save the file as "CSV UTF-8"'],
+  ['utf8', '"name";"price"\nTea ""Earl"";1,5', 'cells must be separated by commas, not by semicolons or tabs'],
+])('refuses what a spreadsheet program saves as plain CSV: %s', async (encoding, text, reason) => {
+  const readByBrowser = new TextDecoder().decode(iconv.encode(text, encoding));
+  const reply = await send('products', readByBrowser);
+  expect([reply.status, reply.body.error]).toEqual([400, `CSV ${reason}`]);
+  expect(await products()).toEqual([]);
+});
+
 it('refuses a file that it cannot use, and leaves nothing behind when a write fails', async () => {
   const captured = watchCaptures();
   const error = 'Malformed CSV: unterminated quoted field on row 3';
@@ -168,6 +184,47 @@ it('imports categories row by row, each in its own encoding', async () => {
 });
 
 describe('products', () => {
+  it('keeps the codes that a spreadsheet program took for numbers', async () => {
+    const skus = ['0012', '12', '4006400001234', '1234567890123456789', '1E5', '7', null];
+    const ids = [];
+    for (const sku of skus) ids.push((await addProduct(shop.owner, { name: `SKU ${sku}`, sku })).id);
+    sql("UPDATE products SET id = '012345' WHERE id = ?").run(ids[5]);
+    const stored = async () => (await products()).map(({ sku }: Json) => sku);
+    const before = await stored();
+
+    const file = await exported('products');
+    expect(file).toMatch(/^\ufeffid,sku,name,/);
+    const saved = file
+      .replace(',0012,', ',12,')
+      .replace(',4006400001234,', ',4.0064E+12,')
+      .replace(',1234567890123456789,', ',"1,23457E+18",')
+      .replace(',1E5,', ',1.00E+05,')
+      .replace('012345,', '12345,');
+    expect(await load('products', saved)).toMatchObject({ updated: skus.length, failed: 0 });
+    expect(await stored()).toEqual(before);
+
+    const rows = [`${ids[0]},A,1,13`, `${ids[1]},B,1,0012`, `${ids[2]},C,1,4.0065E+12`, ',D,1,4.0064E+12'];
+    expect((await load('products', 'id,name,price,sku', ...rows)).errors).toEqual([
+      'Row 4 (C): invalid sku "4.0065E+12"',
+      'Row 5 (D): invalid sku "4.0064E+12"',
+    ]);
+    expect(await stored()).toEqual(expect.arrayContaining(['13', '0012', '4006400001234']));
+  });
+
+  it('hides a product only where the file says no', async () => {
+    const rows = ['A,1,FALSE', 'B,1,TRUE', 'C,1,', 'D,1,ja', 'E,1,x', 'F,1,WAHR'];
+    expect((await load('products', 'name,price,is_active', ...rows)).errors).toEqual([
+      'Row 5 (D): invalid is_active "ja"',
+      'Row 6 (E): invalid is_active "x"',
+      'Row 7 (F): invalid is_active "WAHR"',
+    ]);
+    expect((await products()).map(({ name, is_active }: Json) => [name, is_active])).toEqual([
+      ['A', false],
+      ['B', true],
+      ['C', true],
+    ]);
+  });
+
   it('applies the good rows and explains the others', async () => {
     await addCategory(shop.owner, { name: 'Food' });
     const header = 'name,price,category,cashback_percent,tax_category,tax_behavior,tags';

@@ -8,6 +8,7 @@ import { insertRow, sql, updateRow } from '../../../db/sql.ts';
 import { now } from '../../../db/timestamps.ts';
 import { isOneOf } from '../../../rules/fields.ts';
 import { groupBy } from '../../../rules/lists.ts';
+import { findOriginalCode, isInExponentForm } from '../../../rules/spreadsheet-codes.ts';
 import { TAX_BEHAVIORS } from '../../../rules/tax/pack.ts';
 import { getRegionalSnapshot } from '../../settings/regional.ts';
 import { DEFAULT_TAX_BEHAVIOR, loadTaxChoices, TAX_BEHAVIOR_RULE } from '../field-rules.ts';
@@ -37,16 +38,23 @@ class ProductImport {
     ({ name }) => name.toLowerCase(),
   );
 
+  private readonly live = sql<Identity & Pick<ProductRow, 'id'>>(
+    'SELECT id, name, category_id FROM products WHERE deleted_at IS NULL',
+  ).all();
+  private readonly ids = this.live.map(({ id }) => id);
+
   /** How many live products have each name in each category, updated as the rows are applied. */
   private readonly namesakes = new Map<string, number>();
 
   constructor() {
-    const live = sql<Identity>('SELECT name, category_id FROM products WHERE deleted_at IS NULL').all();
-    for (const product of live) this.tally(product, 1);
+    for (const product of this.live) this.tally(product, 1);
   }
 
   apply(row: ImportRow): RowOutcome {
-    const stored = sql<FiledProduct>(`${SELECT_FILED_PRODUCTS} AND p.id = ?`).get(row.text('id'));
+    // A spreadsheet takes an id such as 012345 for a number too.
+    const id = row.text('id');
+    const find = sql<FiledProduct>(`${SELECT_FILED_PRODUCTS} AND p.id = ?`);
+    const stored = find.get(id) ?? find.get(findOriginalCode(id, this.ids) ?? null);
     const product = this.read(row, stored);
     const columns = { ...product, ...NO_LEGACY_TAX, updated_at: this.timestamp };
 
@@ -78,9 +86,9 @@ class ProductImport {
       cost: from('cost', 'cost', () => optional('cost', { min: 0, notation })),
       category_id: from('category', 'category_id', () => this.readCategory(row, stored)),
       tags: from('tags', 'tags', () => readTags(row, stored)),
-      is_active: from('is_active', 'is_active', () => Number(!row.cell('is_active') || row.flag('is_active'))),
+      is_active: from('is_active', 'is_active', () => row.flag('is_active', 1) ?? 1),
       cb_percent: from('cashback_percent', 'cb_percent', () => optional('cashback_percent', { min: 0, max: 100 })),
-      sku: from('sku', 'sku', () => row.text('sku', stored?.sku) || null),
+      sku: from('sku', 'sku', () => readSku(row, stored)),
       description: from('description', 'description', () => row.text('description', stored?.description) || null),
       tax_category_id: from('tax_category', 'tax_category_id', () => this.readTaxCategory(row)),
       tax_behavior: from('tax_behavior', 'tax_behavior', () => readTaxBehavior(row)),
@@ -117,6 +125,13 @@ class ProductImport {
 
 function keyOf({ name, category_id }: Identity): string {
   return JSON.stringify([category_id, name]);
+}
+
+function readSku(row: ImportRow, stored: FiledProduct | undefined): string | null {
+  const sku = row.text('sku', stored?.sku);
+  const original = stored?.sku && findOriginalCode(sku, [stored.sku]);
+  if (!original && isInExponentForm(sku)) row.fail(`invalid sku "${sku}"`);
+  return original || sku || null;
 }
 
 /** A marked row was written by the export, so spaces around its tags are part of the tags. */
