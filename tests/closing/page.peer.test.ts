@@ -23,6 +23,14 @@ it.each(['en', 'ar'])('prints the amounts of a close in %s beside a long note, e
   expect(words.match(/(?<=>W*)W(?=W*<)/g)).toHaveLength(400);
 });
 
+it('starts an Arabic name on the right, where its page starts', async () => {
+  await shop.set({ business_name: 'مقهى' });
+  const words = await printedWords(await report(shop.owner, 'daily-sales/export?format=html&lang=ar'));
+  const [, pageWidth] = /<page width="([\d.]+)"/.exec(words) ?? [];
+  const [, nameStart] = /xMin="([\d.]+)"/.exec(words) ?? [];
+  expect(Number(nameStart)).toBeGreaterThan(Number(pageWidth) / 2);
+});
+
 it('prints the date in an Arabic title as it does below it', async () => {
   const html = await report(shop.owner, 'daily-sales/export?format=html&lang=ar&date=2026-03-10');
   const words = await printedWords(html);
