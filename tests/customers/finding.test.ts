@@ -105,17 +105,18 @@ describe('list and export', () => {
   it('exports a file that spreadsheets read safely, to the owner only', async () => {
     await trade();
     await enableStampCard(shop.owner);
+    for (const total of [0.7, 0.1]) storeOrder({ customer_id: 'tail', total, created_at: '2026-03-02 20:00:00' });
     const { headers, body } = await shop.owner.get('/api/customers/export.csv');
     expect(headers.get('content-type')).toBe('text/csv; charset=utf-8');
     expect(headers.get('content-disposition')).toBe('attachment; filename="customers-2026-03-10.csv"');
-    const at = '2026-03-10 12:00:00';
+    const at = '2026-03-10 18:00:00';
     expect(body.split('\r\n')).toEqual([
       '\uFEFFName,Phone,Birthday,Visits,Last visit,Total spent,Stamps,Gifts ready,Card number,Created',
       `"'=Hanna, ""H""",'+919912345676,,0,,0,0,0,,${at}`,
       `anna,'+996555700111,,0,,0,0,0,,${at}`,
       `Bek,'+996705551234,,1,${at},50,0,0,,${at}`,
       `Zarina,,1992-03-15,0,,0,0,0,${CARD},${at}`,
-      `Чынара,'+996700120555,,2,2026-03-02 09:00:00,12.5,9,1,,${at}`,
+      `Чынара,'+996700120555,,4,2026-03-03 02:00:00,13.3,9,1,,${at}`,
       '',
     ]);
     expect(await shop.owner.get('/api/customers/export.csv?lang=en').ok()).toContain('Last Visit,Total Spent');

@@ -304,6 +304,10 @@ describe('the sales exports', () => {
     ]);
     const [sheet] = (await workbookAt(shop.owner, 'customer-sales/export?format=xlsx&lang=en')).worksheets;
     expect(sheet?.autoFilter).toBe('A1:R1');
+    const cutOff = sheet?.columns.filter(({ values = [], width = 0 }) =>
+      values.some((value) => String(value).length > width),
+    );
+    expect(cutOff).toEqual([]);
     expect(['F1', 'E3', 'Q2', 'H6'].map((address) => sheet?.getCell(address).value)).toEqual([
       'Customer',
       'Dine in',

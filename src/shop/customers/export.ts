@@ -1,15 +1,16 @@
 import type { CustomerRow } from '../../db/rows/customers.ts';
+import { requireTenantTimezone } from '../../db/settings/business-day.ts';
 import { sql } from '../../db/sql.ts';
+import { storeLocalTimestamp } from '../../db/timestamps.ts';
 import { printLabel } from '../../print/labels/catalogue.ts';
 import type { PrintConceptId } from '../../print/labels/concepts.ts';
-import { type CsvField, toCsvRow } from '../../rules/csv.ts';
+import { BYTE_ORDER_MARK, type CsvField, toCsvRow } from '../../rules/csv.ts';
+import { roundMajor } from '../../rules/money.ts';
 import { getStampSettings } from '../settings/loyalty.ts';
+import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 import { resolveReportLanguage } from '../settings/report-language.ts';
 import { type OrderStatistics, VISITS } from './order-history.ts';
 import { getStampBalances, type StampCount } from './stamps/balances.ts';
-
-/** Tells spreadsheet programs that the file is UTF-8, so that Cyrillic names survive. */
-const BYTE_ORDER_MARK = '\uFEFF';
 
 type ExportRow = CustomerRow & OrderStatistics;
 
@@ -32,6 +33,7 @@ const COLUMNS: readonly Column[] = [
 /** The active customers as CSV, line by line. */
 export function* customerCsvLines(lang: string | undefined): Generator<string> {
   const stamps = getStampSettings().enabled ? getStampBalances(null) : undefined;
+  const [timezone, factor] = [requireTenantTimezone(), getTenantMinorUnitFactor()];
   const customers = sql<ExportRow>(
     `SELECT c.*, COALESCE(v.visits, 0) AS visits_count, COALESCE(v.spent, 0) AS total_spent, v.last_visit_at
      FROM customers c LEFT JOIN (
@@ -41,7 +43,13 @@ export function* customerCsvLines(lang: string | undefined): Generator<string> {
      WHERE c.is_active = 1 ORDER BY c.name COLLATE NOCASE, c.id`,
   );
   yield `${BYTE_ORDER_MARK}${toCsvRow(customerExportHeader(lang))}\r\n`;
-  for (const row of customers.iterate()) {
+  for (const customer of customers.iterate()) {
+    const row = {
+      ...customer,
+      total_spent: roundMajor(customer.total_spent, factor),
+      last_visit_at: storeLocalTimestamp(customer.last_visit_at, timezone),
+      created_at: storeLocalTimestamp(customer.created_at, timezone),
+    };
     yield `${toCsvRow(COLUMNS.map(([, , value]) => value(row, stamps?.get(row.id))))}\r\n`;
   }
 }

@@ -1,6 +1,7 @@
 /** Every line sold in a range with its bill's customer. The lines are those of the daily sales, so the two agree. */
 import { currentBusinessDate } from '../../db/settings/business-day.ts';
 import { sql } from '../../db/sql.ts';
+import { storeLocalTimestamp } from '../../db/timestamps.ts';
 import { type ReportLabelKey, reportLabeler, reportPaymentMethodLabel } from '../../print/labels/report-labels.ts';
 import type { ReportWorkbookLabels } from '../../print/labels/report-workbook.ts';
 import { ORDER_TYPE_CONCEPTS } from '../../print/labels/vocabulary.ts';
@@ -8,15 +9,7 @@ import { type Fields, isRecord, parseJson, toNumber } from '../../rules/fields.t
 import type { Major } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { getRegionalSnapshot } from '../settings/regional.ts';
-import {
-  boundsOf,
-  type DateRange,
-  dayHolding,
-  daysOf,
-  periodDayCount,
-  reportDate,
-  storeLocalTimestamp,
-} from './report-dates.ts';
+import { boundsOf, type DateRange, dayHolding, daysOf, periodDayCount, reportDate } from './report-dates.ts';
 import { EXPORTED_LINES } from './settled-lines.ts';
 import { moneyNumFmt, NUMBER_FORMATS, type Sheet, sheetOf } from './spreadsheets.ts';
 
@@ -27,14 +20,14 @@ const METHOD_SEPARATOR = '; ';
 /** Key, label, width, and what kind of value it holds. Digits are text, so that their leading zeros are kept. */
 const CUSTOMER_SALES_COLUMNS = [
   ['business_date', 'colDate', 16],
-  ['paid_at', 'print.time', 16],
-  ['bill_number', 'receipt.billNumber', 16],
-  ['order_number', 'colOrderNumber', 16],
+  ['paid_at', 'print.time', 20],
+  ['bill_number', 'receipt.billNumber', 22],
+  ['order_number', 'colOrderNumber', 22],
   ['order_type', 'print.kot.type', 16],
   ['customer_name', 'print.customerShort', 28],
   ['customer_country_code', 'colCountryCode', 16, 'text'],
   ['customer_phone', 'print.phoneLong', 16, 'text'],
-  ['customer_email', 'colEmail', 16],
+  ['customer_email', 'colEmail', 28],
   ['product_name', 'colProduct', 28],
   ['product_sku', 'colSku', 16],
   ['quantity', 'receipt.qty', 16, 'quantity'],

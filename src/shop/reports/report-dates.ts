@@ -5,14 +5,7 @@ import {
   tenantBusinessDayStartTime,
 } from '../../db/settings/business-day.ts';
 import { parseDbTimestamp } from '../../db/timestamps.ts';
-import {
-  addCalendarDays,
-  daysBetween,
-  isValidBusinessDate,
-  localDateInTimezone,
-  sqlTimestamp,
-  wallTimeAt,
-} from '../../rules/business-date.ts';
+import { addCalendarDays, daysBetween, isValidBusinessDate, localDateInTimezone } from '../../rules/business-date.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { businessDayWindow } from '../drawer/business-days.ts';
@@ -117,12 +110,6 @@ export function businessDateReader(): (stored: string) => string {
 /** The range as it is written in an export's file name. */
 export function periodSlug({ startDate, endDate }: DateRange): string {
   return startDate === endDate ? startDate : `${startDate}_to_${endDate}`;
-}
-
-/** A stored timestamp converted to the store's local time, in the same format. Empty when it cannot be read. */
-export function storeLocalTimestamp(stored: string, timezone: string): string {
-  const time = parseDbTimestamp(stored).getTime();
-  return Number.isNaN(time) ? '' : sqlTimestamp(wallTimeAt(time, timezone));
 }
 
 /** The index of the first of the ascending items that passes the test, or their number when none does. */

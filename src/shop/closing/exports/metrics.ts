@@ -1,9 +1,9 @@
 /** The summary rows that every format of a close export shares. A row's English name identifies it in all of them. */
 
 import { requireTenantTimezone } from '../../../db/settings/business-day.ts';
+import { storeLocalTimestamp } from '../../../db/timestamps.ts';
 import type { ReportLabeler, ReportLabelKey } from '../../../print/labels/report-labels.ts';
 import { ownValue } from '../../../rules/fields.ts';
-import { storeLocalTimestamp } from '../../reports/report-dates.ts';
 import type { CashCloseExportReport, ExportedProfit, StoredClose } from './record.ts';
 
 /** The kind says how a page shows the value. Three of the profit's amounts are shown as plain numbers. */

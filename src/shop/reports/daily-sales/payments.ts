@@ -1,8 +1,9 @@
 import { sql } from '../../../db/sql.ts';
+import { storeLocalTimestamp } from '../../../db/timestamps.ts';
 import type { Major } from '../../../rules/money.ts';
 import { paymentLines } from '../../drawer/payment-lines.ts';
 import { PAID_IN_WINDOW } from '../../drawer/settled-bills.ts';
-import { type Bounds, storeLocalTimestamp } from '../report-dates.ts';
+import type { Bounds } from '../report-dates.ts';
 
 export interface DailySalesPaymentRow {
   bill_number: string;
