@@ -1,5 +1,12 @@
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { type Fields, fieldsOf, parseJson } from '../rules/fields.ts';
 import { assertOnlineAllowed, getOfflineModeAbortSignal, OfflineModeError } from './offline-mode.ts';
+
+/**
+ * For a host with addresses of both families, Node gives up each but the last after 250 ms. That is too soon for a distant
+ * host over a slow line, and the last one often leads nowhere. This holds for every connection of the process.
+ */
+setDefaultAutoSelectFamilyAttemptTimeout(2500);
 
 export interface OutboundRequest extends RequestInit {
   /** Names the feature in the offline-mode refusal. */
