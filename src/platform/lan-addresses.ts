@@ -5,6 +5,7 @@ const LOOPBACK = '127.0.0.1';
 const VIRTUAL_ADAPTER =
   /^(vethernet|wsl|docker|br-|veth|vmnet|vboxnet|vmware|virtualbox|hyper-v|tailscale|utun|tun|tap|zt|zerotier|ham|lo)/i;
 const PHYSICAL_ADAPTER = /^(en\d|eth|wlan|wlp|enp|eno|ens|wi-?fi|ethernet|wireless)/i;
+const LINK_LOCAL = /^(169\.254\.|fe80:)/i;
 const UNUSABLE_ADDRESS = /^(169\.254\.|127\.|0\.0\.0\.0$)/;
 
 /**
@@ -44,4 +45,13 @@ export function getAllLocalIPs(adapters = networkInterfaces()): string[] {
 
 export function getLocalIP(): string {
   return getAllLocalIPs()[0] ?? LOOPBACK;
+}
+
+/** Every address that leads here from elsewhere, IPv6 included, as a text that changes only when one of them does. */
+export function describeNetwork(): string {
+  return Object.values(networkInterfaces())
+    .flatMap((entries = []) => entries.filter(({ internal, address }) => !internal && !LINK_LOCAL.test(address)))
+    .map(({ address }) => address)
+    .sort()
+    .join();
 }

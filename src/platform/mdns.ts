@@ -1,14 +1,19 @@
 import type { EventEmitter } from 'node:events';
 import { Bonjour } from 'bonjour-service';
 import { host } from './host.ts';
-import { getLocalIP } from './lan-addresses.ts';
+import { describeNetwork, getLocalIP } from './lan-addresses.ts';
 import { log } from './log.ts';
 import { getPorts } from './ports.ts';
 import { withShutdownTimeout } from './shutdown-timeout.ts';
 
 export const MDNS_HOST = 'pellic';
 const LOCAL_NAME = `${MDNS_HOST}.local`;
+const NETWORK_CHECK_MS = 10_000;
 
+/** Set from the start to the stop. */
+let networkCheck: NodeJS.Timeout | undefined;
+/** As it was when the advertiser was made, which never looks again. */
+let advertisedNetwork = '';
 let advertiser: Bonjour | undefined;
 let published = false;
 
@@ -19,6 +24,19 @@ export function getMdnsUrl(port: number): string | null {
 
 /** Announces the register on the shop's network. A failure only costs the name: the numeric addresses still work. */
 export function startMdns(): void {
+  networkCheck ??= setInterval(followNetwork, NETWORK_CHECK_MS).unref();
+  advertise();
+}
+
+/** A new lease, or a network that comes up after the register, brings other addresses. */
+async function followNetwork(): Promise<void> {
+  if (describeNetwork() === advertisedNetwork) return;
+  await withdraw().catch((error) => log.warn('[mDNS] Could not withdraw the old addresses:', error));
+  if (networkCheck && !advertiser) advertise();
+}
+
+function advertise(): void {
+  advertisedNetwork = describeNetwork();
   try {
     const starting = new Bonjour({}, (error: unknown) => log.warn('[mDNS] Could not answer a query:', error));
     advertiser = starting;
@@ -35,7 +53,7 @@ export function startMdns(): void {
 function publish(bonjour: Bonjour): void {
   const { server, kds, serverApp } = getPorts();
   try {
-    bonjour.publish({
+    const service = bonjour.publish({
       name: 'Pellic',
       type: 'http',
       host: LOCAL_NAME,
@@ -48,6 +66,9 @@ function publish(bonjour: Bonjour): void {
         server_app_port: String(serverApp),
       },
     });
+    // At its end the service would take back the addresses of that moment, instead of those that it has announced.
+    const records = service.records();
+    service.records = () => records;
     published = true;
     const ip = getLocalIP();
     log.info(`[mDNS] Advertising ${LOCAL_NAME}:${server} (IP fallback: http://${ip}:${server})`);
@@ -71,7 +92,13 @@ function takeAdvertiser(): Bonjour | undefined {
   return taken;
 }
 
-export async function stopMdns(): Promise<void> {
+export function stopMdns(): Promise<void> {
+  clearInterval(networkCheck);
+  networkCheck = undefined;
+  return withdraw();
+}
+
+async function withdraw(): Promise<void> {
   const running = takeAdvertiser();
   if (!running) return;
 
