@@ -67,6 +67,10 @@ it('links by pairing code', async () => {
     'waiting_pairing',
     { code: 'CODE-12125550100' },
   ]);
+
+  // The library would forget the account for which it is asked to pair.
+  whatsApp.socket.handlers.connection({ connection: 'open' });
+  expect(await post('connect', request).ok()).toEqual({ ok: false, error: 'Socket not ready, try again.' });
 });
 
 it('reconnects after a drop, but wipes the link when WhatsApp has ended it', async () => {

@@ -69,6 +69,20 @@ it('keeps the order, the gap, the repeat window and the hourly and weekly limits
   expect((await Promise.all(later)).map(reasonOf)).toEqual(['sent', 'sent', 'sent', 'weekly_cap', 'sent']);
 });
 
+it('does not hold against a number what it got on a day that has not come yet', async () => {
+  await whatsApp.link();
+  clock.advance({ days: 3, hours: 4 });
+  const sendFour = async () => {
+    const results = [await send('Hi'), await automated('A'), await automated('B'), await automated('C')];
+    return results.map((result) => ('body' in result ? (result.body.reason ?? 'sent') : reasonOf(result)));
+  };
+  expect(await sendFour()).toEqual(['sent', 'sent', 'sent', 'sent']);
+  expect((await send('Bye')).body.reason).toBe('rate_limited');
+  clock.advance({ days: -3 });
+  expect(await sendFour()).toEqual(['sent', 'sent', 'sent', 'sent']);
+  expect((await send('Bye')).body.reason).toBe('rate_limited');
+});
+
 it('pauses all sending for five minutes after a 429, and logs no full number', async () => {
   const spies = (['info', 'warn', 'error'] as const).map((level) => vi.spyOn(log, level));
   onTestFinished(() => void vi.restoreAllMocks());

@@ -15,6 +15,7 @@ import {
   type SocketHandlers,
   type SocketOptions,
 } from '../../src/links/whatsapp/client.ts';
+import { hasCredentials } from '../../src/links/whatsapp/credentials.ts';
 import { disable } from '../../src/links/whatsapp/linking.ts';
 import { service } from '../../src/links/whatsapp/state.ts';
 import { timing } from '../../src/links/whatsapp/timing.ts';
@@ -26,8 +27,8 @@ export const STORE_PHONE = '+12125550100';
 export const AIDA = '+12125550101';
 export const BEK = '+12125550102';
 
-/** The reconnect, the shutdown's patience, and the cooldown and sweep. These never pass by themselves. */
-const LONG_TIMERS = [5000, 10_000, 300_000];
+/** The reconnect, the patience of the shutdown and for a QR code, and the cooldown and sweep. None passes by itself. */
+const LONG_TIMERS = [5000, 10_000, 20_000, 300_000];
 
 export const chatOf = (phone: string) => `${phone.slice(1)}@s.whatsapp.net`;
 const libraryError = (message: string, statusCode: number, data: unknown = null) =>
@@ -52,8 +53,10 @@ class ScriptedSocket implements Socket {
     readonly options: SocketOptions,
   ) {}
 
+  /** Like WhatsApp, offers a QR code to a device that is not linked. */
   listen(handlers: SocketHandlers) {
     this.handlers = handlers;
+    if (!hasCredentials()) setImmediate(() => handlers.connection({ qr: 'first-code' }));
   }
   accountId = () => `${STORE_PHONE.slice(1)}:7@s.whatsapp.net`;
   async onWhatsApp(dialled: string) {

@@ -13,10 +13,12 @@ import {
   encodeBinaryNode,
   getBinaryNodeChild,
   hkdf,
+  hmacSign,
   makeNoiseHandler,
   NOISE_MODE,
   NOISE_WA_HEADER,
   proto,
+  WA_ADV_ACCOUNT_SIG_PREFIX,
   WA_CERT_DETAILS,
 } from 'baileys';
 import { onTestFinished } from 'vitest';
@@ -42,6 +44,18 @@ function certificate(key: Uint8Array) {
   const { Details } = proto.CertChain.NoiseCertificate;
   const details = Details.encode({ key, issuerSerial: WA_CERT_DETAILS.SERIAL }).finish();
   return { details, signature: Curve.sign(root.private, details) };
+}
+
+/** What a phone tells a device that it has linked, signed with the secret from the device's QR code. */
+function signedIdentity(identityKey: Buffer, secret: Buffer): Uint8Array {
+  const account = Curve.generateKeyPair();
+  const device = proto.ADVDeviceIdentity.encode({ keyIndex: 1 }).finish();
+  const details = proto.ADVSignedDeviceIdentity.encode({
+    details: device,
+    accountSignatureKey: account.public,
+    accountSignature: Curve.sign(account.private, Buffer.concat([WA_ADV_ACCOUNT_SIG_PREFIX, device, identityKey])),
+  }).finish();
+  return proto.ADVSignedDeviceIdentityHMAC.encode({ details, hmac: hmacSign(details, secret) }).finish();
 }
 
 /** Each WebSocket message of the client is one frame, and the first has the protocol's header before it. */
@@ -102,9 +116,13 @@ export class WireServer {
   readonly accounts = new Map<string, string | null>();
   /** Queries that are refused with this code, or never answered. */
   readonly trouble: Partial<Record<'contact' | 'devices', number | 'silence'>> = {};
+  /** Until this resolves, a new device is offered no QR code, as over a slow line. */
+  offering: Promise<unknown> = Promise.resolve();
+  private retiredSecret?: string;
   push: (stanza: BinaryNode) => void = () => {};
   /** Cuts the connection without a word. */
   drop = () => {};
+  isDown = false;
   onMessage = (message: BinaryNode) => this.acknowledge(message);
 
   static async start(): Promise<WireServer> {
@@ -113,7 +131,9 @@ export class WireServer {
     WA_CERT_DETAILS.PUBLIC_KEY = Buffer.from(root.public);
     onTestFinished(() => void Object.assign(WA_CERT_DETAILS, { PUBLIC_KEY }));
     const http = createServer();
-    new WebSocketServer({ server: http }).on('connection', (peer) => server.serve(peer));
+    new WebSocketServer({ server: http }).on('connection', (peer) =>
+      server.isDown ? peer.terminate() : server.serve(peer),
+    );
     server.url = `ws://127.0.0.1:${await listenForTest(http)}/ws/chat`;
     return server;
   }
@@ -141,19 +161,41 @@ export class WireServer {
     this.push(node('ib', {}, [node('offline', { count: '0' })]));
   }
 
+  /**
+   * A phone scans a QR code. The first scan only retires the code's secret, and notifies the device. From then on the
+   * phone links by a code with another secret, provided that the device has acknowledged the notification.
+   */
+  scan(code: string): boolean {
+    const [, , identityKey = '', secret = ''] = code.split(',');
+    if (this.retiredSecret === undefined) {
+      this.retiredSecret = secret;
+      this.push(node('notification', { id: 'refresh', from: 's.whatsapp.net', type: 'companion_reg_refresh', t: '1' }));
+      return false;
+    }
+    const isAcknowledged = this.stanzas('ack').some(({ attrs }) => attrs.id === 'refresh');
+    if (secret === this.retiredSecret || !isAcknowledged) return false;
+    const identity = signedIdentity(Buffer.from(identityKey, 'base64'), Buffer.from(secret, 'base64'));
+    const linked = [node('device-identity', {}, identity), node('device', { jid: '12125550100:7@s.whatsapp.net' })];
+    this.push(node('iq', { type: 'set', id: 'paired' }, [node('pair-success', {}, linked)]));
+    return true;
+  }
+
   private async serve(peer: WebSocket): Promise<void> {
     const frames = on(peer, 'message');
     const { isLogin, push, decode } = await shakeHands(peer, frames);
     this.push = push;
     this.drop = () => peer.terminate();
+    const refs = ['reference-1', 'reference-2'].map((ref) => node('ref', {}, ref));
     if (isLogin) push(node('success', { lid: '555:7@lid' }));
-    else push(node('iq', { type: 'set', id: 'pair' }, [node('pair-device', {}, [node('ref', {}, 'reference')])]));
+    else void this.offering.then(() => push(node('iq', { type: 'set', id: 'pair' }, [node('pair-device', {}, refs)])));
 
     for await (const [frame] of frames) {
       const stanza = await decode(frame);
       this.received.push(stanza);
       if (stanza.tag === 'message') this.onMessage(stanza);
       if (stanza.tag === 'iq' && stanza.attrs.type !== 'result') this.answer(stanza);
+      // A device that has just been linked has to connect anew.
+      if (stanza.attrs.id === 'paired') push(node('stream:error', { code: '515' }));
     }
   }
 

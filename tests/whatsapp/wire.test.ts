@@ -1,8 +1,9 @@
 /** The register with the real client library, against a server that speaks its protocol. */
+import { randomBytes } from 'node:crypto';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type BinaryNode, BufferJSON, initAuthCreds } from 'baileys';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { type BinaryNode, BufferJSON, initAuthCreds, makeWASocket } from 'baileys';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { upsertSetting } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { baileysLibrary } from '../../src/links/whatsapp/baileys.ts';
@@ -10,8 +11,11 @@ import { listBlocklist } from '../../src/links/whatsapp/blocklist.ts';
 import { clientLibraryLoader } from '../../src/links/whatsapp/client.ts';
 import { ensureAuthDir, getAuthDir } from '../../src/links/whatsapp/credentials.ts';
 import { initFromDb, shutdown } from '../../src/links/whatsapp/lifecycle.ts';
+import { makeClientLibraryLogger } from '../../src/links/whatsapp/log.ts';
+import { QrCodes } from '../../src/links/whatsapp/qr-codes.ts';
 import { sendMessage } from '../../src/links/whatsapp/send.ts';
 import { getStatus, service } from '../../src/links/whatsapp/state.ts';
+import { log } from '../../src/platform/log.ts';
 import { clock, holdTimers, until } from '../support/clock.ts';
 import { useShop } from '../support/shop.ts';
 import { AIDA, BEK, chatOf, idle, STORE_PHONE, storedMessages, useWhatsApp } from './stand-in.ts';
@@ -58,6 +62,73 @@ async function sendUnanswered(): Promise<BinaryNode> {
   expect(await send()).toMatchObject({ ok: true });
   return taken;
 }
+
+it('links by QR code, although the first scan retires the secret in it', async () => {
+  await post('enable').ok();
+  await post('connect', { method: 'qr' }).ok();
+  await until(() => getStatus().qr);
+  await eventually(() => server.scan(getStatus().qr ?? '')).toBe(true);
+  await timers.whenWaiting(5000);
+  timers.fire(5000);
+  await eventually(getStatus).toMatchObject({ state: 'connected', connectedPhone: STORE_PHONE });
+});
+
+it.each(['renews the secret before us', 'renews the secret after us', 'goes on to the next code with the old secret'])(
+  'shows a code that links when the library %s',
+  async (reaction) => {
+    const auth = { creds: initAuthCreds(), keys: { get: async () => ({}), set: async () => {} } };
+    const { advSecretKey } = auth.creds;
+    const logger = makeClientLibraryLogger();
+    const socket = makeWASocket({ waWebSocketUrl: server.url, auth, logger, version: [2, 3000, 42] });
+    let [first, shown] = ['', ''];
+    const react = () => {
+      const renewed = reaction.startsWith('renews') ? randomBytes(32).toString('base64') : advSecretKey;
+      if (renewed !== advSecretKey) socket.ev.emit('creds.update', { advSecretKey: renewed });
+      socket.ev.emit('connection.update', { qr: first.replace(advSecretKey, renewed).replace('ence-1', 'ence-2') });
+    };
+    const letReact = () => void socket.ws.on('CB:notification,type:companion_reg_refresh', react);
+
+    if (reaction.endsWith('before us')) letReact();
+    const codes = new QrCodes(socket, (code) => {
+      first ||= code;
+      shown = code;
+    });
+    if (!reaction.endsWith('before us')) letReact();
+    socket.ev.on('connection.update', ({ qr }) => qr && codes.show(qr));
+    await until(() => shown);
+    await eventually(() => server.scan(shown)).toBe(true);
+    await eventually(() => auth.creds.me?.id).toBe(`${STORE_PHONE.slice(1)}:7@s.whatsapp.net`);
+    expect(shown).toContain('#reference-2,');
+    await socket.end(undefined);
+  },
+);
+
+it('asks for a pairing code once WhatsApp is ready for it, however slow the line', async () => {
+  let offer = () => {};
+  server.offering = new Promise<void>((resolve) => {
+    offer = resolve;
+  });
+  const ask = () => post('connect', { method: 'pairing_code', phone: AIDA }).ok();
+  const requests = () => server.received.filter(({ attrs }) => attrs.xmlns === 'md').length;
+  await post('enable').ok();
+  const asking = ask();
+  await timers.whenWaiting(20_000);
+  timers.fire(20_000);
+  expect(await asking).toEqual({ ok: false, error: 'Socket not ready, try again.' });
+
+  const askingAgain = ask();
+  await timers.whenWaiting(20_000);
+  expect(requests()).toBe(0);
+  offer();
+  expect(await askingAgain).toEqual({ ok: true, code: expect.stringMatching(/^\w{8}$/) });
+  await eventually(requests).toBe(1);
+
+  // The pairing code brings a secret of its own.
+  const { pairingCode } = getStatus();
+  server.scan('');
+  await until(() => server.stanzas('ack').length);
+  expect(getStatus()).toMatchObject({ state: 'waiting_pairing', pairingCode });
+});
 
 it('follows a message from the server’s acknowledgement to its being read', async () => {
   await logIn();
@@ -172,6 +243,31 @@ it('shows a number as linked after a restart only when its pairing was completed
   expect(await phoneAfterRestart()).toBeNull();
   storePairing();
   expect(await phoneAfterRestart()).toBe(STORE_PHONE);
+});
+
+it('writes an outage to the log once, and its end', async () => {
+  const lines: string[] = [];
+  for (const level of ['info', 'warn', 'error'] as const) {
+    const spy = vi.spyOn(log, level).mockImplementation((line) => void lines.push(line));
+    onTestFinished(() => spy.mockRestore());
+  }
+  const retry = async () => {
+    await timers.whenWaiting(5000);
+    lines.length = 0;
+    timers.fire(5000);
+    await timers.whenWaiting(5000);
+    return lines.length;
+  };
+  await logIn();
+  server.isDown = true;
+  server.drop();
+  expect(await retry()).toBeGreaterThan(0);
+  await retry();
+  expect([await retry(), await retry()]).toEqual([0, 0]);
+  server.isDown = false;
+  timers.fire(5000);
+  await eventually(() => getStatus().state).toBe('connected');
+  expect(lines).toEqual([expect.stringContaining('"state":"connected"')]);
 });
 
 // The shutdown is last, because it is final for the process.

@@ -17,6 +17,7 @@ import {
 import { errorCode } from '../../rules/errors.ts';
 import { silenceCipherSecrets } from './cipher-console.ts';
 import type { ClientLibrary, Socket, StatusUpdate } from './client.ts';
+import { QrCodes } from './qr-codes.ts';
 
 silenceCipherSecrets();
 
@@ -71,9 +72,13 @@ function fileProtector(folder: string): () => Promise<void> {
  * closes. It has confirmed those messages already, so they are flushed before every close.
  */
 function adapt(socket: WASocket): Socket {
+  let qrCodes: QrCodes | undefined;
   return {
     listen(handlers) {
-      socket.ev.on('connection.update', (update) => {
+      const codes = new QrCodes(socket, (qr) => handlers.connection({ qr }));
+      qrCodes = codes;
+      socket.ev.on('connection.update', ({ qr, ...update }) => {
+        if (qr) codes.show(qr);
         if (update.connection === 'close') socket.ev.flush();
         handlers.connection(update);
       });
@@ -98,7 +103,10 @@ function adapt(socket: WASocket): Socket {
     subscribeToPresence: (address) => socket.presenceSubscribe(address),
     sendPresence: (presence, address) => socket.sendPresenceUpdate(presence, address),
     send: (address, content) => socket.sendMessage(address, content),
-    requestPairingCode: (digits) => socket.requestPairingCode(digits),
+    requestPairingCode(digits) {
+      qrCodes?.withdraw();
+      return socket.requestPairingCode(digits);
+    },
     logOut: () => void socket.logout().catch(() => {}),
     end() {
       // At once, because a shutdown does not wait for the close event.

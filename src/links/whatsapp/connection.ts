@@ -1,4 +1,5 @@
 /** Keeps one socket open: starts it, follows its state, and reconnects it unless WhatsApp has ended the link. */
+import { EventEmitter, once } from 'node:events';
 import { upsertSetting } from '../../db/settings/settings-store.ts';
 import { envFlag } from '../../platform/environment.ts';
 import { isOfflineMode } from '../../platform/offline-mode.ts';
@@ -8,15 +9,27 @@ import { ensureAutomationTimer } from './automation/timer.ts';
 import { type ConnectionUpdate, type CredentialStore, loadClientLibrary, type Socket, statusCodeOf } from './client.ts';
 import { ensureAuthDir, getAuthDir, queueCredentialWrite, scheduleAuthWipe, whenAuthDirIdle } from './credentials.ts';
 import { receiveMessages } from './inbound.ts';
-import { logFailure, logWhatsApp, makeClientLibraryLogger } from './log.ts';
+import { logFailure, logStep, logWhatsApp, makeClientLibraryLogger, outage } from './log.ts';
 import { dropSocket, isActiveSocket, isMessagingOn, service, setLastError, setTimer, stopTimers } from './state.ts';
 import { receiveStatusUpdates } from './statuses.ts';
 import { after } from './timing.ts';
 import { resolveWaWebVersion } from './version.ts';
-import { abortable, ignore, inBackground, inDatabase, isCancelled, trackWhatsAppWork } from './work.ts';
+import {
+  abortable,
+  ignore,
+  inBackground,
+  inDatabase,
+  isCancelled,
+  throwIfCancelled,
+  trackWhatsAppWork,
+} from './work.ts';
 
 const RECONNECT_DELAY_MS = 5000;
+const FIRST_QR_PATIENCE_MS = 20_000;
 const LOGGED_OUT_STATUS = 401;
+
+/** Emits "update" whenever the state may have changed. */
+const updates = new EventEmitter();
 
 const logger = makeClientLibraryLogger();
 
@@ -47,6 +60,19 @@ export async function startSocket(requestSignal?: AbortSignal): Promise<void> {
     });
   runningStart = { attemptId, signal, task };
   return trackWhatsAppWork(task);
+}
+
+/** Whether a phone can link the socket now. WhatsApp shows that by offering it a QR code, so this waits for the first. */
+export async function isLinkable(signal: AbortSignal): Promise<boolean> {
+  const patience = new AbortController();
+  const stop = after(FIRST_QR_PATIENCE_MS, () => patience.abort());
+  const limit = AbortSignal.any([signal, patience.signal]);
+  while (service.state === 'connecting' && !limit.aborted) {
+    await once(updates, 'update', { signal: limit }).catch(ignore);
+  }
+  stop();
+  throwIfCancelled(signal);
+  return service.state === 'waiting_qr' || service.state === 'waiting_pairing';
 }
 
 export async function whenStartSettled(): Promise<void> {
@@ -80,7 +106,7 @@ async function startSocketImpl(attemptId: number, signal: AbortSignal): Promise<
 
   await whenAuthDirIdle();
   if (isObsolete()) return;
-  logWhatsApp('info', 'socket_start', { attemptId });
+  logStep('socket_start', { attemptId });
   ensureAuthDir();
 
   const version = await runSocketPhase('version_lookup', () => resolveWaWebVersion(signal));
@@ -98,14 +124,14 @@ async function startSocketImpl(attemptId: number, signal: AbortSignal): Promise<
   service.socket = socket;
   service.state = 'connecting';
   attachSocketHandlers(socket, store);
-  logWhatsApp('info', 'socket_created', { attemptId, state: service.state });
+  logStep('socket_created', { attemptId, state: service.state });
 }
 
 async function timed<T>(event: string, details: object, operation: () => T | Promise<T>): Promise<T> {
   const startedAt = Date.now();
   try {
     const result = await operation();
-    logWhatsApp('info', event, { ...details, ok: true, durationMs: Date.now() - startedAt });
+    logStep(event, { ...details, ok: true, durationMs: Date.now() - startedAt });
     return result;
   } catch (error) {
     logFailure('error', event, error, { ...details, ok: false, durationMs: Date.now() - startedAt });
@@ -133,10 +159,11 @@ function followConnection({ qr, connection, lastDisconnect }: ConnectionUpdate, 
     service.lastQr = qr;
     service.lastPairingCode = null;
     service.state = 'waiting_qr';
-    logWhatsApp('info', 'connection_state', { state: service.state });
+    logStep('connection_state', { state: service.state });
   }
   if (connection === 'open') onOpened(socket.accountId());
   if (connection === 'close') onClosed(lastDisconnect?.error);
+  updates.emit('update');
 }
 
 function onOpened(accountId: string | undefined): void {
@@ -144,6 +171,7 @@ function onOpened(accountId: string | undefined): void {
   service.lastQr = null;
   service.lastPairingCode = null;
   setLastError(null);
+  outage.end();
   ensureAutomationTimer();
   if (accountId) setConnectedPhone(phoneOfAddress(accountId));
   logWhatsApp('info', 'connection_state', { state: service.state, phone: maskPhone(service.connectedPhone) });
@@ -151,9 +179,10 @@ function onOpened(accountId: string | undefined): void {
 
 function onClosed(error: unknown): void {
   const statusCode = statusCodeOf(error) ?? null;
+  const reason = sanitizeLogText(error);
   dropSocket();
   service.state = 'disconnected';
-  logWhatsApp('warn', 'connection_state', { state: 'closed', statusCode, reason: sanitizeLogText(error) });
+  logWhatsApp(outage.levelOf(`${statusCode} ${reason}`), 'connection_state', { state: 'closed', statusCode, reason });
 
   if (statusCode === LOGGED_OUT_STATUS) {
     setConnectedPhone(null);
@@ -163,7 +192,7 @@ function onClosed(error: unknown): void {
     service.state = 'connecting';
     const seconds = RECONNECT_DELAY_MS / 1000;
     setLastError(`Connection closed (${statusCode ?? 'unknown'}), reconnecting in ${seconds}s…`, 'reconnecting');
-    logWhatsApp('info', 'reconnect_scheduled', { delayMs: RECONNECT_DELAY_MS, statusCode });
+    logStep('reconnect_scheduled', { delayMs: RECONNECT_DELAY_MS, statusCode });
     setTimer('reconnect', after(RECONNECT_DELAY_MS, reconnect));
   }
 }
@@ -171,10 +200,10 @@ function onClosed(error: unknown): void {
 function reconnect(): void {
   stopTimers('reconnect');
   if (!isMessagingOn()) return;
-  logWhatsApp('info', 'reconnect_attempt');
+  logStep('reconnect_attempt');
   inBackground(
     'reconnect_failed',
-    startSocket().then(() => logWhatsApp('info', 'reconnect_started')),
+    startSocket().then(() => logStep('reconnect_started')),
   );
 }
 

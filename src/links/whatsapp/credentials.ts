@@ -42,11 +42,12 @@ export function readLinkedPhone(): string | null {
   }
 }
 
+/**
+ * A queued write is carried out even if the socket has closed by its turn, as WhatsApp closes it right after a pairing. A
+ * wipe that was asked for meanwhile follows it.
+ */
 export function queueCredentialWrite(socket: Socket, store: CredentialStore): void {
-  if (!isActiveSocket(socket)) return;
-  enqueue('credentials_save_failed', async () => {
-    if (isActiveSocket(socket)) await store.save();
-  });
+  if (isActiveSocket(socket)) enqueue('credentials_save_failed', () => store.save());
 }
 
 /** Unpairs the till: the next start begins a new pairing. */

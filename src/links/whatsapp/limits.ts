@@ -1,6 +1,6 @@
 /** How often and when a number may be written to. WhatsApp bans a linked device that behaves like a machine. */
 import { one, sqlValue } from '../../db/sql.ts';
-import { ago } from '../../db/timestamps.ts';
+import { ago, now } from '../../db/timestamps.ts';
 import { envFlag } from '../../platform/environment.ts';
 import { wallTimeAt } from '../../rules/business-date.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '../../rules/durations.ts';
@@ -33,8 +33,9 @@ const WEEKLY_CAP_EXEMPT = ['rule:after_payment', 'rule:birthday', 'rule:stamp_gi
 /** Whoever has just paid at the till is awake. */
 const QUIET_HOURS_EXEMPT = ['rule:after_payment', 'rule:points_threshold', 'rule:nth_visit'];
 
-const OUTBOUND_SINCE = `whatsapp_messages
-  WHERE phone_e164 = @phoneE164 AND queued_at >= @since AND direction = 'outbound' AND id IS NOT @ownRow`;
+/** What is dated later than now was sent while the clock was wrong, and would count until that day has passed. */
+const OUTBOUND_IN_WINDOW = `whatsapp_messages
+  WHERE phone_e164 = @phoneE164 AND queued_at BETWEEN @since AND @now AND direction = 'outbound' AND id IS NOT @ownRow`;
 
 export function skipsDelays(): boolean {
   return envFlag('MIREL_WHATSAPP_FAST_DELAY');
@@ -66,7 +67,7 @@ export function quietHoursEndAt(): string {
 
 function isOverWeeklyAutomatedCap(request: WhatsAppSendRequest, cap: number): boolean {
   const count = sqlValue<number>(
-    `SELECT COUNT(*) FROM ${OUTBOUND_SINCE}
+    `SELECT COUNT(*) FROM ${OUTBOUND_IN_WINDOW}
        AND kind NOT IN (SELECT value FROM json_each(@reports))
        AND (kind = 'auto_followup' OR created_by_user_id GLOB 'rule:*')
        AND COALESCE(created_by_user_id, '') NOT IN (SELECT value FROM json_each(@exempt))`,
@@ -79,18 +80,18 @@ function isOverWeeklyAutomatedCap(request: WhatsAppSendRequest, cap: number): bo
 }
 
 export function isOverHourlyLimit(request: WhatsAppSendRequest, isConversation: boolean): boolean {
-  const count = sqlValue<number>(`SELECT COUNT(*) FROM ${OUTBOUND_SINCE}`).get(windowOf(request, HOUR_MS));
+  const count = sqlValue<number>(`SELECT COUNT(*) FROM ${OUTBOUND_IN_WINDOW}`).get(windowOf(request, HOUR_MS));
   return one(count) >= (isConversation ? CONVERSATION_MAX_PER_HOUR : RATE_LIMIT_MAX_PER_HOUR);
 }
 
 function windowOf({ phoneE164, preclaimedMessageId }: WhatsAppSendRequest, ms: number) {
-  return { phoneE164, since: ago(ms), ownRow: preclaimedMessageId ?? null };
+  return { phoneE164, since: ago(ms), now: now(), ownRow: preclaimedMessageId ?? null };
 }
 
 /** The time left until this number may get another message. Zero for rules, as one payment may trigger several. */
 export function remainingGapMs(request: WhatsAppSendRequest, isConversation: boolean): number {
   const last = service.lastSendByPhone.get(request.phoneE164);
-  if (last === undefined || isAutomated(request) || skipsDelays()) return 0;
+  if (last === undefined || last > Date.now() || isAutomated(request) || skipsDelays()) return 0;
   return Math.max(0, last + (isConversation ? CONVERSATION_MIN_GAP_MS : RATE_LIMIT_MIN_GAP_MS) - Date.now());
 }
 
@@ -114,7 +115,8 @@ export function forgetBody(phoneE164: string, body: string): void {
 }
 
 function recentBodiesOf(phoneE164: string): RecentBody[] {
-  return service.recentBodies.get(phoneE164)?.filter(({ at }) => Date.now() - at <= BODY_REPEAT_WINDOW_MS) ?? [];
+  const since = Date.now() - BODY_REPEAT_WINDOW_MS;
+  return service.recentBodies.get(phoneE164)?.filter(({ at }) => at >= since && at <= Date.now()) ?? [];
 }
 
 export function typingTimeMs(body: string, isConversation: boolean): number {

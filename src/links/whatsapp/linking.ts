@@ -4,8 +4,9 @@ import { isOfflineMode } from '../../platform/offline-mode.ts';
 import { stripPhoneDigits } from '../../rules/customers/phones.ts';
 import { saveSettings } from '../../shop/settings/values.ts';
 import { ensureAutomationTimer } from './automation/timer.ts';
-import { startSocket, whenStartSettled } from './connection.ts';
+import { isLinkable, startSocket, whenStartSettled } from './connection.ts';
 import { hasCredentials, scheduleAuthWipe } from './credentials.ts';
+import { outage } from './log.ts';
 import { refusal, SHUTTING_DOWN, sendFailed } from './send-request.ts';
 import {
   dropSocket,
@@ -75,6 +76,7 @@ function unlink(): void {
 
 function resume(): void {
   service.shuttingDown = false;
+  outage.end();
   if (service.cancellation.signal.aborted) service.cancellation = new AbortController();
   ensureAutomationTimer();
 }
@@ -109,8 +111,9 @@ async function requestPairingCode(phoneE164: string, signal: AbortSignal): Promi
     await abortable(() => startSocket(signal), signal);
     await abortableDelay(PAIRING_WAIT_MS, signal);
   }
+  const isReady = await isLinkable(signal);
   const { socket } = service;
-  if (!socket) return notReady;
+  if (!socket || !isReady) return notReady;
   const code = await abortable(() => socket.requestPairingCode(stripPhoneDigits(phoneE164)), signal);
   if (!isActiveSocket(socket)) return notReady;
   service.lastPairingCode = code;

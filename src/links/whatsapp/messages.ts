@@ -125,11 +125,13 @@ export function hasRuleMessageForBill(billId: number, creator: string): boolean 
   return exists(`bill_id = ? AND created_by_user_id = ? AND ${ROW_STANDS}`, billId, creator);
 }
 
+/** From then until now: a later date comes from a clock that was wrong. */
 export function hasRuleMessageToPhone(phoneE164: string, creator: string, since: string): boolean {
   return exists(
-    `phone_e164 = ? AND queued_at >= ? AND created_by_user_id = ? AND ${ROW_STANDS}`,
+    `phone_e164 = ? AND queued_at BETWEEN ? AND ? AND created_by_user_id = ? AND ${ROW_STANDS}`,
     phoneE164,
     since,
+    now(),
     creator,
   );
 }

@@ -109,9 +109,9 @@ function broadcastsSentToday(): number {
   const [midnight] = dayBoundsInTimezone(localDateInTimezone(Date.now(), timezone), timezone);
   const count = sqlValue<number>(
     `SELECT COUNT(*) FROM whatsapp_messages
-     WHERE direction = 'outbound' AND created_by_user_id GLOB 'rule:broadcast*' AND queued_at >= ?`,
+     WHERE direction = 'outbound' AND created_by_user_id GLOB 'rule:broadcast*' AND queued_at BETWEEN ? AND ?`,
   );
-  return one(count.get(midnight));
+  return one(count.get(midnight, now()));
 }
 
 async function broadcast(queue: BroadcastMessage[], tag: string, inSameDatabase: DatabaseStep): Promise<void> {

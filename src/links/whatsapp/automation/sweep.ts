@@ -45,7 +45,8 @@ async function sweep(time: number): Promise<SweepResult> {
   const counts = { feedbackSent: 0, winbackSent: 0, birthdaySent: 0, deferredSent: 0 };
   if (!isMessagingOn() || !connectedSocket()) return counts;
   for (const [key, until] of service.sweepRecipientCooldownUntil) {
-    if (until <= time) service.sweepRecipientCooldownUntil.delete(key);
+    // More than the whole time is left only when the clock has been set back.
+    if (until <= time || until > time + SWEEP_REJECT_COOLDOWN_MS) service.sweepRecipientCooldownUntil.delete(key);
   }
   const inSameDatabase = bindToDatabase();
   const run = async (trigger: Trigger, targetsOf: Campaign) => {
