@@ -1,5 +1,13 @@
+import { DAY_MS } from '../rules/durations.ts';
 import { sql } from './sql.ts';
-import { now } from './timestamps.ts';
+import { now, toDbTimestamp } from './timestamps.ts';
+
+/** For the columns and parameters of `dueTimes`. No sender waits for a day: such a time is from a clock that ran ahead. */
+export const IS_DUE = '(next_attempt_at IS NULL OR next_attempt_at <= @now OR next_attempt_at > @dayAhead)';
+
+export function dueTimes() {
+  return { now: now(), dayAhead: toDbTimestamp(Date.now() + DAY_MS) };
+}
 
 /** The columns in which every outbox tracks a delivery. */
 export interface OutboxRow {
@@ -27,9 +35,9 @@ export class OutboxTable<Row extends OutboxRow> {
   listDue(limit: number): Row[] {
     return sql<Row>(
       `SELECT * FROM ${this.table}
-       WHERE status IN ('pending', 'failed') AND (next_attempt_at IS NULL OR next_attempt_at <= ?)
-       ORDER BY created_at, rowid LIMIT ?`,
-    ).all(now(), limit);
+       WHERE status IN ('pending', 'failed') AND ${IS_DUE}
+       ORDER BY created_at, rowid LIMIT @limit`,
+    ).all({ ...dueTimes(), limit });
   }
 
   listSending(): { key: string; attempt_count: number }[] {

@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs';
+import { getDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -248,6 +249,43 @@ describe('delivery', () => {
     expect(await shop.owner.post(`${API}/retry`).ok()).toMatchObject({ requeued: 1, status: { pending_count: 1 } });
     await telegramSender.runOnce();
     expect(bot.texts()).toEqual(['hello']);
+  });
+
+  it('logs an outage once, however many messages wait, and its end', async () => {
+    const bot = await sendingByHand();
+    const lines: string[] = [];
+    for (const level of ['info', 'warn'] as const) {
+      const spy = vi.spyOn(log, level).mockImplementation((line) => void lines.push(line));
+      onTestFinished(() => spy.mockRestore());
+    }
+    queue('one');
+    queue('two');
+    for (let hour = 0; hour < 3; hour++) {
+      bot.script.push({ status: 502 }, { status: 502 });
+      await telegramSender.runOnce();
+      clock.advance({ hours: 1 });
+    }
+    await telegramSender.runOnce();
+    expect(bot.texts()).toEqual(['one', 'two']);
+    expect(lines).toEqual([
+      '[Telegram] Delivery of message 1 failed (attempt 1/10): Telegram responded with HTTP 502',
+      '[Telegram] Messages are delivered again',
+    ]);
+  });
+
+  it('does not wait for a day on which a try failed while the clock ran ahead', async () => {
+    const bot = await sendingByHand();
+    clock.advance({ days: 400 });
+    queue('hello');
+    bot.script.push({ status: 502 });
+    await telegramSender.runOnce();
+    clock.advance({ days: -400 });
+    await telegramSender.runOnce();
+    expect(bot.texts()).toEqual(['hello']);
+  });
+
+  it('gives a distant host 2.5 seconds to connect before it tries another address', () => {
+    expect(getDefaultAutoSelectFamilyAttemptTimeout()).toBe(2500);
   });
 
   it('leaves a run that falls into a maintenance to the next one', async () => {

@@ -1,8 +1,10 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { createBackupUnlocked } from '../../src/backup/files/create.ts';
 import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { startWalletCardSync, stopWalletCardSync, triggerWalletCardSync } from '../../src/links/wallet-card/sync.ts';
+import { log } from '../../src/platform/log.ts';
 import { storeCustomer } from '../customers/fixtures.ts';
 import { clock } from '../support/clock.ts';
 import { addCustomer, giveBonus, giveStamps } from '../support/customers.ts';
@@ -67,6 +69,28 @@ it('backs off after each failure, until the customer changes again', async () =>
   await giveStamps(shop.owner, aida, 1);
   await triggerWalletCardSync();
   expect(await status()).toMatchObject({ queued: 0, last_error: null });
+});
+
+it('logs an outage once, and its end', async () => {
+  const { service } = await connectedWithAida();
+  const lines: string[] = [];
+  for (const level of ['info', 'warn'] as const) {
+    const spy = vi.spyOn(log, level).mockImplementation((...parts) => void lines.push(parts.join(' ')));
+    onTestFinished(() => spy.mockRestore());
+  }
+  upsertSettings({ wallet_card_url: 'http://127.0.0.1:1' });
+  for (let minute = 0; minute < 5; minute++) {
+    await triggerWalletCardSync();
+    clock.advance({ minutes: 1 });
+  }
+  upsertSettings({ wallet_card_url: service.origin });
+  await triggerWalletCardSync();
+  expect(lines).toEqual([
+    '[WalletCard] request failed: TypeError',
+    '[WalletCard] reading new cards failed: network',
+    '[WalletCard] send failed: network',
+    '[WalletCard] The service answers again',
+  ]);
 });
 
 it('falls silent once the key is refused, until the owner connects again', async () => {

@@ -1,3 +1,4 @@
+import { dueTimes, IS_DUE } from '../../db/outbox-table.ts';
 import type { TelegramOutboxRow } from '../../db/rows/outboxes.ts';
 import { one, sql, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
@@ -28,8 +29,8 @@ export function enqueueTelegramMessage(notice: Notice): number | null {
 
 export function listDueMessages(): TelegramOutboxRow[] {
   return sql<TelegramOutboxRow>(
-    `SELECT * FROM telegram_outbox WHERE status = 'pending' AND next_attempt_at <= ? ORDER BY id LIMIT ${BATCH_SIZE}`,
-  ).all(now());
+    `SELECT * FROM telegram_outbox WHERE status = 'pending' AND ${IS_DUE} ORDER BY id LIMIT ${BATCH_SIZE}`,
+  ).all(dueTimes());
 }
 
 export function updateMessage(id: number, changes: Partial<TelegramOutboxRow>): void {

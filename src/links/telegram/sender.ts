@@ -4,6 +4,7 @@ import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
 import { isOfflineMode, wasInterrupted } from '../../platform/offline-mode.ts';
 import { BackgroundSender } from '../background-sender.ts';
+import { Outage } from '../outage.ts';
 import { sendChatMessage, type TelegramChat } from './bot-api.ts';
 import { readBotToken } from './bot-token.ts';
 import { redactedErrorText, TelegramApiError } from './errors.ts';
@@ -16,6 +17,8 @@ import { isDeliveryConfigured, TELEGRAM_SETTING_KEYS, telegramSetting } from './
 const TELEGRAM_MAX_ATTEMPTS = 10;
 
 type RunControl = 'go on' | 'end';
+
+const outage = new Outage();
 
 let lastTokenState: string | undefined;
 
@@ -78,6 +81,7 @@ async function deliver(message: TelegramOutboxRow, chat: TelegramChat, stopping:
     return wasInterrupted(error, stopping) ? 'end' : recordFailure(message, error);
   }
   updateMessage(id, { status: 'sent', sent_at: now(), attempts: attempts + 1, last_error: null });
+  if (outage.end()) log.info('[Telegram] Messages are delivered again');
   return 'go on';
 }
 
@@ -93,6 +97,7 @@ function recordFailure(message: TelegramOutboxRow, error: unknown): RunControl {
   const last_error = redactedErrorText(error);
   updateMessage(message.id, { attempts, status: givingUp ? 'failed' : 'pending', next_attempt_at: dueAt, last_error });
   const attempt = `attempt ${attempts}/${TELEGRAM_MAX_ATTEMPTS}${givingUp ? ', giving up' : ''}`;
-  log.warn(`[Telegram] Delivery of message ${message.id} failed (${attempt}): ${last_error}`);
+  const level = givingUp ? 'warn' : outage.levelOf(last_error);
+  log[level](`[Telegram] Delivery of message ${message.id} failed (${attempt}): ${last_error}`);
   return throttled ? 'end' : 'go on';
 }

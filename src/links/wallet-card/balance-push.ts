@@ -1,5 +1,6 @@
 import { withTxn } from '../../db/connection.ts';
 import { log } from '../../platform/log.ts';
+import { Outage } from '../outage.ts';
 import type { DatabaseStep } from './background-work.ts';
 import { buildWalletCardItems, listOldestTombstones, removeTombstone, tombstoneItems } from './balance-items.ts';
 import { walletCardBlock } from './program.ts';
@@ -8,6 +9,8 @@ import { asWalletCardError, isKeyRefused, requestService, WalletCardError } from
 import { KEY_INVALID, readState, savedWalletCardInfo, walletCardConfig, writeState } from './settings.ts';
 
 export const BATCH_SIZE = 100;
+
+const outage = new Outage();
 
 type Batch = NonNullable<ReturnType<typeof prepareBatch>>;
 
@@ -50,7 +53,7 @@ function prepareBatch() {
 }
 
 function settleFailure({ sentRows }: Batch, code: string): void {
-  log.warn('[WalletCard] send failed:', code);
+  log[outage.levelOf(code)]('[WalletCard] send failed:', code);
   withTxn(() => {
     for (const row of sentRows) backOff(row, code);
     writeState('lastError', code);
@@ -58,6 +61,7 @@ function settleFailure({ sentRows }: Batch, code: string): void {
 }
 
 function settleSuccess({ sentRows, tombstones }: Batch): void {
+  outage.end();
   withTxn(() => {
     for (const row of sentRows) dequeue(row);
     for (const tombstone of tombstones) removeTombstone(tombstone);

@@ -10,6 +10,7 @@ import { type Fields, fieldsOf, isFiniteNumber, toText, trimmedText } from '../.
 import { ensureCustomerCode } from '../../shop/customers/card-numbers.ts';
 import { findCustomerByPhone, parseStorePhone } from '../../shop/customers/records.ts';
 import { createOrReactivateCustomer } from '../../shop/customers/signup/enrolment.ts';
+import { Outage } from '../outage.ts';
 import { type DatabaseStep, isAbandoned } from './background-work.ts';
 import { recordsOf } from './program.ts';
 import { queueCustomer } from './queue.ts';
@@ -22,6 +23,8 @@ const MIN_NATIONAL_DIGITS = 6;
 
 const FEED_FORBIDDEN = 'signups_forbidden';
 const FEED_UNREACHABLE = 'signups_unreachable';
+
+const feedOutage = new Outage();
 
 type IssuedCard = Pick<WalletCardUnlinkedRow, 'serial' | 'remote_customer_id'>;
 type LinkResult = 'linked' | 'customer_missing' | 'no_phone' | 'retry_later';
@@ -45,7 +48,7 @@ export async function pullWalletCardSignups(inDatabase: DatabaseStep): Promise<v
       if (result !== 'linked') log.warn('[WalletCard] card not linked yet:', card.serial, result);
     }
     await inDatabase(() => advanceCursor(page));
-    for (const card of await inDatabase(longestUnlinked)) await tryToLink(card, service, inDatabase);
+    for (const card of await inDatabase(longestUnlinked)) await tryToLink(card, service, inDatabase, 'debug');
     await inDatabase(clearFeedError);
   } catch (error) {
     if (isAbandoned(error)) throw error;
@@ -72,23 +75,29 @@ function advanceCursor({ next_after, data }: Fields): void {
 }
 
 function clearFeedError(): void {
+  feedOutage.end();
   if ([FEED_FORBIDDEN, FEED_UNREACHABLE].includes(readState('lastError'))) writeState('lastError', '');
 }
 
 /** A key that merely lacks the right to read the feed can still push balances. */
 function recordFeedError(error: unknown): void {
   const { message: code, status } = asWalletCardError(error);
-  log.warn('[WalletCard] reading new cards failed:', code);
+  log[feedOutage.levelOf(code)]('[WalletCard] reading new cards failed:', code);
   if (status === 401) writeState('lastError', KEY_INVALID);
   else if (status === 403) writeState('lastError', FEED_FORBIDDEN);
   else if (code !== 'offline') writeState('lastError', FEED_UNREACHABLE);
 }
 
 /** One card's failure is recorded and never stops the feed, unless the key was refused. */
-async function tryToLink(card: IssuedCard, config: WalletCardConfig, inDatabase: DatabaseStep): Promise<LinkResult> {
+async function tryToLink(
+  card: IssuedCard,
+  config: WalletCardConfig,
+  inDatabase: DatabaseStep,
+  level: 'warn' | 'debug' = 'warn',
+): Promise<LinkResult> {
   const result = await linkIssuedCard(card, config, inDatabase).catch((error: unknown): LinkResult => {
     if (isKeyRefused(error) || isAbandoned(error)) throw error;
-    log.warn('[WalletCard] linking a card failed:', card.serial);
+    log[level]('[WalletCard] linking a card failed:', card.serial);
     return 'retry_later';
   });
   await inDatabase(() => (result === 'linked' ? forgetUnlinked(card) : recordUnlinked(card, result)));

@@ -4,8 +4,11 @@ import { log } from '../../platform/log.ts';
 import { isOfflineMode } from '../../platform/offline-mode.ts';
 import { fetchOutside } from '../../platform/outbound-http.ts';
 import { type Fields, fieldsOf, isRecord, parseJson, toText } from '../../rules/fields.ts';
+import { Outage } from '../outage.ts';
 
 const REQUEST_TIMEOUT_MS = 15_000;
+
+const outage = new Outage();
 
 export interface WalletCardConfig {
   url: string;
@@ -68,10 +71,13 @@ async function exchange({ url, key }: WalletCardConfig, path: string, body: obje
       },
       body: body && JSON.stringify(body),
     });
-    return { status: response.status, text: await response.text() };
+    const text = await response.text();
+    if (outage.end()) log.info('[WalletCard] The service answers again');
+    return { status: response.status, text };
   } catch (error) {
     // Only the kind of error: its message may quote a header, and with it the key.
-    log.warn('[WalletCard] request failed:', error instanceof Error ? error.name : 'error');
+    const kind = error instanceof Error ? error.name : 'error';
+    log[outage.levelOf(kind)]('[WalletCard] request failed:', kind);
     throw new WalletCardError(isOfflineMode() ? 'offline' : 'network');
   }
 }

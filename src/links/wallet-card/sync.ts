@@ -61,7 +61,8 @@ async function run(inDatabase: DatabaseStep): Promise<void> {
 
 /** A balance can move without any row changing, as when an unpaid gift lapses or the owner changes the programme. */
 function requeueHourly(): void {
-  if (Date.now() - lastFullRequeueAt <= FULL_REQUEUE_MS) return;
+  // Either way, as the clock may have been set back.
+  if (Math.abs(Date.now() - lastFullRequeueAt) <= FULL_REQUEUE_MS) return;
   lastFullRequeueAt = Date.now();
   queueAllWalletCardCustomers();
 }

@@ -4,6 +4,7 @@ import { backoffMs } from '../../../rules/backoff.ts';
 import { HOUR_MS, MINUTE_MS } from '../../../rules/durations.ts';
 import { errorMessage } from '../../../rules/errors.ts';
 import { BackgroundSender } from '../../background-sender.ts';
+import { Outage } from '../../outage.ts';
 import { resolveSnapshotChannel, type SnapshotChannel } from '../channels.ts';
 import { buildSupportSnapshotInParts } from './build.ts';
 import { nextAcknowledgementMark } from './closures.ts';
@@ -16,6 +17,8 @@ const PERIODIC_MS = 6 * HOUR_MS;
 const BASE_BACKOFF_MS = MINUTE_MS;
 const MAX_BACKOFF_MS = HOUR_MS;
 const MAX_ERROR_LENGTH = 300;
+
+const outage = new Outage();
 
 /** Sends snapshots while the owner consents, and the request to erase them once the owner no longer does. */
 export const supportSnapshotSender = new BackgroundSender({
@@ -36,7 +39,9 @@ async function flush(stopping: AbortSignal): Promise<void> {
   const channel = isOfflineMode() ? null : resolveSnapshotChannel();
   if (!channel) return;
   const state = readState();
-  if (Date.now() < state.next_attempt_at) return;
+  const waitMs = state.next_attempt_at - Date.now();
+  // A longer wait was stored while the clock ran ahead.
+  if (waitMs > 0 && waitMs <= MAX_BACKOFF_MS) return;
   const due = state.erase_pending || (readConsent() === 'granted' && isSnapshotDue(state));
   try {
     if (due) await (state.erase_pending ? sendErase(channel, stopping) : sendSnapshot(state, channel, stopping));
@@ -46,11 +51,12 @@ async function flush(stopping: AbortSignal): Promise<void> {
 }
 
 function isSnapshotDue({ pending, last_sent_at }: SupportSnapshotState): boolean {
-  return pending || Date.now() - (Date.parse(last_sent_at ?? '') || 0) >= PERIODIC_MS;
+  const age = Date.now() - (Date.parse(last_sent_at ?? '') || 0);
+  return pending || age < 0 || age >= PERIODIC_MS;
 }
 
 async function sendErase(channel: SnapshotChannel, stopping: AbortSignal): Promise<void> {
-  await postToSupport(channel, { kind: 'erase' }, stopping);
+  await post(channel, { kind: 'erase' }, stopping);
   updateState(() => ({ erase_pending: false, ...NO_FAILURE }));
 }
 
@@ -71,7 +77,7 @@ async function sendSnapshot(
   // Other requests run during the build, so the owner may have withdrawn consent.
   if (readConsent() !== 'granted') return;
 
-  await postToSupport(channel, { kind: 'snapshot', snapshot }, stopping);
+  await post(channel, { kind: 'snapshot', snapshot }, stopping);
   updateState(({ erase_pending, revision }) => {
     if (erase_pending || readConsent() !== 'granted') return NO_FAILURE;
     return {
@@ -83,6 +89,11 @@ async function sendSnapshot(
   });
 }
 
+async function post(...request: Parameters<typeof postToSupport>): Promise<void> {
+  await postToSupport(...request);
+  if (outage.end()) log.info('[SupportSnapshot] Sent again');
+}
+
 function recordFailure(message: string): void {
   const attempts = readState().attempts + 1;
   updateState(() => ({
@@ -91,5 +102,5 @@ function recordFailure(message: string): void {
     last_error: message.slice(0, MAX_ERROR_LENGTH),
     last_error_code: errorCodeFor(message),
   }));
-  log.warn(`[SupportSnapshot] Not sent (attempt ${attempts}): ${message}`);
+  log[outage.levelOf(message)](`[SupportSnapshot] Not sent (attempt ${attempts}): ${message}`);
 }

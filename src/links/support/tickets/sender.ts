@@ -3,6 +3,7 @@ import { log } from '../../../platform/log.ts';
 import { isOfflineMode, wasInterrupted } from '../../../platform/offline-mode.ts';
 import { MINUTE_MS } from '../../../rules/durations.ts';
 import { BackgroundSender } from '../../background-sender.ts';
+import { Outage } from '../../outage.ts';
 import { redactedErrorText } from '../../telegram/errors.ts';
 import { retryAfterFailure } from '../../telegram/retries.ts';
 import { resolveChannel, type TicketChannel } from './delivery.ts';
@@ -10,6 +11,8 @@ import { storeSupportTicket, ticketRows } from './outbox.ts';
 import { type SupportTicket, supportCodeFor } from './payload.ts';
 
 const BATCH_SIZE = 10;
+
+const outage = new Outage();
 
 /** Never gives a ticket up. Without a channel, tickets wait and no attempt is counted. */
 export const supportTicketSender = new BackgroundSender({
@@ -44,6 +47,7 @@ async function deliver(
   try {
     const attachmentFailure = await send(JSON.parse(row.payload), stopping);
     ticketRows.markDelivered([id], { support_code: supportCodeFor(id), last_error: attachmentFailure });
+    if (outage.end()) log.info('[SupportTelegram] Tickets are delivered again');
     return 'go on';
   } catch (failure) {
     if (wasInterrupted(failure, stopping)) {
@@ -55,7 +59,7 @@ async function deliver(
     // Redacted, because a ticket's status is answered before sign-in.
     const error = redactedErrorText(failure);
     ticketRows.markFailed(id, { attempts, dueAt, error });
-    log.warn(`[SupportTelegram] Ticket delivery failed (attempt ${attempts}): ${error}`);
+    log[outage.levelOf(error)](`[SupportTelegram] Ticket delivery failed (attempt ${attempts}): ${error}`);
     return throttled ? 'end' : 'go on';
   }
 }
