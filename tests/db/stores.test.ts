@@ -1,8 +1,8 @@
 import bcrypt from 'bcrypt';
 import { beforeEach, expect, it } from 'vitest';
-import { getDatabase, withTxn } from '../../src/db/connection.ts';
+import { withTxn } from '../../src/db/connection.ts';
 import { appendJsonArray } from '../../src/db/json-column.ts';
-import { ACTIVE_RELEASED_KDS_ORDER_IDS_SQL, isVoidedItemKdsVisible } from '../../src/db/live-kitchen-orders.ts';
+import { isVoidedItemKdsVisible } from '../../src/db/live-kitchen-orders.ts';
 import { getNextSequence, nextZNumber } from '../../src/db/sequences.ts';
 import { numberingBusinessDateStamp, requireTenantTimezone } from '../../src/db/settings/business-day.ts';
 import {
@@ -18,7 +18,6 @@ import {
 } from '../../src/db/settings/settings-store.ts';
 import { isDiagnosticsTransmissionEnabled, isKdsEnabled, isTelemetryEnabled } from '../../src/db/settings/switches.ts';
 import { generateShortId } from '../../src/db/short-ids.ts';
-import { sql, sqlValue } from '../../src/db/sql.ts';
 import { verifyPin, verifyPinAsync } from '../../src/platform/pin-hash.ts';
 import { clock } from '../support/clock.ts';
 import { addRow, openNewDatabase, useDataFolder } from '../support/data-folder.ts';
@@ -98,28 +97,6 @@ it('draws short ids until it has to give up', () => {
   expect(generateShortId('categories')).toMatch(/^[a-z0-9]{6}$/);
   for (const id of 'abcdefghijklmnopqrstuvwxyz0123456789') addRow('categories', { id, name: id });
   expect(() => generateShortId('categories', 1)).toThrow('could not find unique id for categories after 20 attempts');
-});
-
-it('keeps an order in the kitchen while it is open or still being cooked, without reading the history', () => {
-  addRow('products', { id: 'tea', name: 'Tea' });
-  const orders = {
-    open: ['served', 'released', 'served'],
-    'paid, cooking': ['completed', 'released', 'preparing', 'ready'],
-    'paid, done': ['completed', 'released', 'served', 'voided', 'void_adjustment', 'refunded', 'completed'],
-    cancelled: ['cancelled', 'released', 'pending'],
-    scheduled: ['pending', 'scheduled', 'pending'],
-  };
-  for (const [order_number, [status, release_status, ...lines]] of Object.entries(orders)) {
-    const order_id = addRow('orders', { order_number, status, release_status });
-    const line = { order_id, product_id: 'tea', product_name: 'Tea', unit_price: 1, subtotal: 1, total: 1 };
-    for (const lineStatus of lines) addRow('order_items', { ...line, status: lineStatus });
-  }
-  const live = `WITH live AS (${ACTIVE_RELEASED_KDS_ORDER_IDS_SQL}) SELECT order_number FROM live JOIN orders USING (id) ORDER BY id`;
-  expect(sqlValue(live).all()).toEqual(['open', 'paid, cooking']);
-
-  const plan = JSON.stringify(sql(`EXPLAIN QUERY PLAN ${ACTIVE_RELEASED_KDS_ORDER_IDS_SQL}`, getDatabase()).all());
-  expect(plan).toContain('idx_order_items_active_kds');
-  expect(plan).not.toContain('SCAN');
 });
 
 it('shows a voided line for less than a quarter of an hour', () => {

@@ -4,7 +4,7 @@ import { sha256Hex } from '../../src/platform/digest.ts';
 import type { Client, Json } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
 import { openScreen } from '../support/kitchen-screen.ts';
-import { billOrder, payBill } from '../support/sale.ts';
+import { billOrder, line, payBill, placeOrder } from '../support/sale.ts';
 import { at, corruptRouting, dishesOf, limitToCategories, useKitchen, voidLine } from './kitchen.ts';
 
 const { shop, kitchen } = useKitchen();
@@ -80,11 +80,9 @@ describe('the four boards', () => {
     expect(kds.orders[0].items[0]).toMatchObject({ modifier_selection: '["hot"]', category_name: 'Drinks' });
   });
 
-  it('keep a paid order for as long as it is cooked, and a voided line for a quarter of an hour', async () => {
+  it('keep a paid order until it is served, and a voided line for a quarter of an hour', async () => {
     const order = await kitchen.orderMixed();
     await payBill(shop.owner, await billOrder(shop.owner, order));
-    sql("UPDATE orders SET status = 'completed'").run();
-    clock.advance({ days: 3 });
     voidLine(order.items[0]);
     clock.advance({ minutes: 14, seconds: 59 });
     await expectEverywhere(shop.owner, [['Coffee', 'Sandwich']], { voided: 1, pending: 1 });
@@ -92,6 +90,38 @@ describe('the four boards', () => {
     await expectEverywhere(shop.owner, [['Sandwich']], { pending: 1 });
     await shop.owner.patch(`/api/kds/items/${order.items[1].id}/status`, { status: 'served' }).ok();
     await expectEverywhere(shop.owner, [], {});
+  });
+
+  it('drop what nobody marks as served a day after its payment or release, but never an unpaid order', async () => {
+    const { coffee, tea, latte } = kitchen.menu;
+    const pay = async (order: Json) => payBill(shop.owner, await billOrder(shop.owner, order));
+    const expectShown = async (...names: string[]) => {
+      const boards = [...Object.values(await boardsOf(shop.owner)), await display(shop.owner, kitchen.bar).ok()];
+      expect(boards.map((board) => dishesOf(board).flat())).toEqual(boards.map(() => names));
+    };
+    const unpaid = await placeOrder(shop.owner, [line(tea)]);
+    await pay(await placeOrder(shop.owner, [line(coffee)]));
+    const [small] = latte.variants;
+    await pay(
+      await placeOrder(shop.owner, [line(latte, 1, { variant_id: small.id })], { dispatch_policy: 'on_payment' }),
+    );
+    const preOrder = await placeOrder(shop.owner, [line(coffee)], { scheduled_for: '2026-03-20T09:00' });
+    await pay(preOrder);
+
+    clock.advance({ days: 1 });
+    await expectShown('Tea', 'Coffee', 'Latte');
+    clock.advance({ seconds: 1 });
+    await expectShown('Tea');
+
+    clock.advance({ days: 6 });
+    await shop.owner.post(`/api/orders/${preOrder.id}/release`).ok();
+    await expectShown('Tea', 'Coffee');
+    clock.advance({ hours: 12 });
+    await pay(unpaid);
+    clock.advance({ hours: 12, seconds: 1 });
+    await expectShown('Tea');
+    clock.advance({ hours: 12 });
+    await expectShown();
   });
 
   it('refuse a viewer whose routing is unreadable or whose last station is gone', async () => {

@@ -13,6 +13,7 @@ import { requireKitchenViewer } from '../../src/shop/kitchen/scope.ts';
 import { loadStationDisplay } from '../../src/shop/kitchen/station-views.ts';
 import { clock } from '../support/clock.ts';
 import { connectScreen, KitchenScreen, openScreen } from '../support/kitchen-screen.ts';
+import { billOrder, payBill } from '../support/sale.ts';
 import { corruptRouting, dishesOf, storeOrders, useKitchen, voidLine } from './kitchen.ts';
 
 // Sockets need real timers, so the register's own are caught as they are set, and fired by hand.
@@ -222,6 +223,19 @@ describe('the heartbeat', () => {
 
     await shop.owner.put(`/api/kitchen-stations/${kitchen.bar.id}`, { category_ids: [kitchen.menu.food.id] }).ok();
     expect(await boardsAfterTick(screen)).toEqual([[['Sandwich']]]);
+    expect(await boardsAfterTick(screen)).toEqual([]);
+  });
+
+  it('takes a paid order that nobody marked as served off the board when its day ends', async () => {
+    await kitchen.orderMixed();
+    clock.advance({ hours: 1 });
+    await payBill(shop.owner, await billOrder(shop.owner, await kitchen.orderMixed()));
+    clock.advance({ hours: 20 });
+    const screen = await openScreen(shop, shop.owner);
+    clock.advance({ hours: 4 });
+    expect([screen.firstBoard.orders.length, await boardsAfterTick(screen)]).toEqual([2, []]);
+    clock.advance({ seconds: 1 });
+    expect(await boardsAfterTick(screen)).toEqual([[['Coffee', 'Sandwich']]]);
     expect(await boardsAfterTick(screen)).toEqual([]);
   });
 

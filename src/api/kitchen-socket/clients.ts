@@ -28,6 +28,8 @@ export interface KdsClient {
   /** The scope for which the screen's last snapshot was made; see `scopeKey`. */
   lastScopeKey: string | null;
   lastExpiredVoidMarker: string | null;
+  /** That of the last board; see `hasOrderLeft`. */
+  firstDayFrom: string | null;
 }
 
 /** In the order of connection. It is safe to remove a client during iteration. */

@@ -51,6 +51,7 @@ function admit(socket: WebSocket): void {
     hasSentGarbage: false,
     lastScopeKey: null,
     lastExpiredVoidMarker: null,
+    firstDayFrom: null,
   };
   clients.add(client);
   socket.on('message', (frame) => isOpen(client) && handleMessage(client, frame));

@@ -1,5 +1,6 @@
 import { log } from '../../platform/log.ts';
 import { LiveBoard } from '../../shop/kitchen/boards.ts';
+import { hasOrderLeft } from '../../shop/kitchen/live-orders.ts';
 import { findScope, type KitchenScope, type KitchenViewer, STATIONS_UNREADABLE } from '../../shop/kitchen/scope.ts';
 import { getExpiredVoidMarker } from '../../shop/kitchen/voided-lines.ts';
 import { type KdsClient, TRY_AGAIN_LATER } from './clients.ts';
@@ -15,10 +16,10 @@ export class SnapshotRound {
   private marker: string | null | undefined;
   private readonly frames = new Map<string, Buffer>();
 
-  /** Whether the screen's scope has changed, or a voided line has expired, since its last snapshot. */
+  /** Whether the screen's scope has changed, or an order or a voided line has expired, since its last snapshot. */
   isDue(client: KdsClient, viewer: KitchenViewer): boolean {
     const scope = findScope(viewer);
-    if (!scope || scopeKey(scope) !== client.lastScopeKey) return true;
+    if (!scope || scopeKey(scope) !== client.lastScopeKey || hasOrderLeft(client)) return true;
     const marker = this.voidMarker();
     return marker !== null && marker !== client.lastExpiredVoidMarker;
   }
@@ -30,6 +31,7 @@ export class SnapshotRound {
     // Read first: a line that expires while the board is read must still count as a change at the next heartbeat.
     const marker = this.voidMarker();
     sendSerializedSnapshot(client, this.frameFor(scope));
+    client.firstDayFrom = this.board?.firstDayFrom ?? null;
     client.lastScopeKey = scopeKey(scope);
     client.lastExpiredVoidMarker = marker;
   }

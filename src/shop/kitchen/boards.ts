@@ -1,10 +1,10 @@
 /** The kitchen's board of live orders. Four endpoints show the same lines, each in its own format. */
-import { ACTIVE_RELEASED_KDS_ORDER_IDS_SQL } from '../../db/live-kitchen-orders.ts';
 import type { DiningTableRow, OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { JSON_LIST, sql } from '../../db/sql.ts';
 import type { Fields } from '../../rules/fields.ts';
 import { groupBy, indexBy } from '../../rules/lists.ts';
 import { attachEffectiveAddons, parseItemJson } from '../orders/records.ts';
+import { findLiveOrders } from './live-orders.ts';
 import { isShownInKitchen } from './order-view.ts';
 import { projectKdsItem, projectKdsOrder, projectKdsTable } from './projections.ts';
 import { isLineInScope, type KitchenScope } from './scope.ts';
@@ -51,10 +51,14 @@ interface LiveOrder {
 export class LiveBoard {
   private readonly form: BoardForm;
   private readonly orders: LiveOrder[];
+  /** When this board changes by itself; see `hasOrderLeft`. */
+  readonly firstDayFrom: string | null;
 
   constructor(form: keyof typeof BOARD_FORMS) {
+    const { ids, firstDayFrom } = findLiveOrders();
     this.form = BOARD_FORMS[form];
-    this.orders = readLiveOrders(this.form);
+    this.orders = readLiveOrders(ids, this.form);
+    this.firstDayFrom = firstDayFrom;
   }
 
   seenBy(scope: KitchenScope): { orders: Fields[]; counts: Record<string, number> } {
@@ -81,10 +85,8 @@ export function namedTable(number: string | null | undefined): { name: string } 
 }
 
 /** Oldest first, in at most five statements. "+" stops the planner from scanning all orders by time. */
-function readLiveOrders(form: BoardForm): LiveOrder[] {
-  const orders = sql<OrderRow>(
-    `SELECT * FROM orders WHERE id IN (${ACTIVE_RELEASED_KDS_ORDER_IDS_SQL}) ORDER BY +created_at, id`,
-  ).all();
+function readLiveOrders(ids: string, form: BoardForm): LiveOrder[] {
+  const orders = sql<OrderRow>(`SELECT * FROM orders WHERE id IN ${JSON_LIST} ORDER BY +created_at, id`).all(ids);
   if (orders.length === 0) return [];
 
   const linesByOrder = groupBy(readShownLines(orders, form), ({ order_id }) => order_id);

@@ -2,12 +2,13 @@
 import type { CategoryRow } from '../../db/rows/catalog.ts';
 import type { KitchenStationRow } from '../../db/rows/configuration.ts';
 import type { OrderItemRow } from '../../db/rows/sales.ts';
-import { sql } from '../../db/sql.ts';
+import { JSON_LIST, sql } from '../../db/sql.ts';
 import { groupBy } from '../../rules/lists.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { parseCategoryIds } from '../identity/accounts.ts';
 import { attachEffectiveAddons } from '../orders/records.ts';
 import { namedTable } from './boards.ts';
+import { findLiveOrders } from './live-orders.ts';
 import { projectKdsItem, projectKdsStation } from './projections.ts';
 import {
   getKdsStationRoutingCategoryIds,
@@ -101,7 +102,7 @@ function readWaitingLines(scope: KitchenScope): DisplayLine[] {
     `SELECT line.*, orders.order_number, orders.type, orders.status AS order_status, orders.table_id,
             tables.number AS table_name, orders.special_instructions AS order_notes, orders.created_at AS order_time,
             products.category_id, tables.kitchen_station_id
-     FROM (SELECT id FROM order_items WHERE status IN ('pending', 'preparing', 'ready')
+     FROM (SELECT id FROM order_items WHERE order_id IN ${JSON_LIST} AND status IN ('pending', 'preparing', 'ready')
            UNION ALL SELECT value FROM json_each(?)) AS waiting
      CROSS JOIN order_items AS line ON line.id = waiting.id
      CROSS JOIN orders ON orders.id = line.order_id
@@ -110,7 +111,7 @@ function readWaitingLines(scope: KitchenScope): DisplayLine[] {
      WHERE orders.status <> 'cancelled' AND orders.release_status = 'released'
      ORDER BY +line.order_id, line.created_at, line.id`,
   )
-    .all(JSON.stringify(listLingeringVoidedLineIds()))
+    .all(findLiveOrders().ids, JSON.stringify(listLingeringVoidedLineIds()))
     .flatMap(({ category_id, kitchen_station_id, ...line }) =>
       isLineInScope(scope, kitchen_station_id, category_id) ? [line] : [],
     );
