@@ -111,6 +111,14 @@ export function apiRouteRateLimits(): Guard[] {
   ].map(exceptLocalNetwork);
 }
 
+/**
+ * For a route that the Server App forwards to. All such calls come from this computer, so a budget of its address would
+ * be shared by every waiter and by the till that runs here.
+ */
+export function requestLimitPerDevice(limit: number): Guard {
+  return requestLimit({ limit, keyGenerator: apiRateLimitClientKey });
+}
+
 /** Only a token that we signed counts as a device. Otherwise anyone could get new budgets with invented tokens. */
 function apiRateLimitClientKey(req: ApiRequest): string {
   const address = ipKeyGenerator(req.ip ?? '');

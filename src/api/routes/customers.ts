@@ -17,13 +17,14 @@ import { created } from '../http/answer.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { longDownload, longRead } from '../http/long-read.ts';
 import { requirePermission } from '../http/permission-guards.ts';
+import { requestLimitPerDevice } from '../http/rate-limits.ts';
 import { type ApiRequest, bodyOf, idOf, queryText, userIdOf } from '../http/request.ts';
 import { requestLimit } from '../http/request-limit.ts';
 import { failing, router } from '../http/router.ts';
 
 const customerReadRateLimit = requestLimit({ limit: 120 });
-const customerWriteRateLimit = requestLimit({ limit: 60 });
-const inlineCustomerLookupRateLimit = requestLimit({ limit: 120 });
+const customerWriteRateLimit = requestLimitPerDevice(60);
+const inlineCustomerLookupRateLimit = requestLimitPerDevice(120);
 
 const mayView = requirePermission('customers.view');
 const view = [customerReadRateLimit, mayView] as const;

@@ -2,6 +2,7 @@
 import { envInteger } from '../../../platform/environment.ts';
 import { isAllowedPrivateIp } from '../../../platform/ip-addresses.ts';
 import { clientAddress, isForwardedRequest } from '../../http/client-address.ts';
+import { requestLimitPerDevice } from '../../http/rate-limits.ts';
 import type { ApiRequest } from '../../http/request.ts';
 import { requestLimit } from '../../http/request-limit.ts';
 
@@ -13,7 +14,7 @@ const WRITE_LIMIT = {
   message: ORDER_WRITE_RATE_LIMIT_ERROR,
 };
 
-export const orderReadRateLimit = requestLimit({ limit: 120 });
+export const orderReadRateLimit = requestLimitPerDevice(120);
 export const scheduledOrderReadRateLimit = requestLimit({ limit: 240, message: ORDER_WRITE_RATE_LIMIT_ERROR });
 export const orderWriteRateLimit = requestLimit(WRITE_LIMIT);
 
