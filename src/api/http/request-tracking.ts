@@ -1,6 +1,9 @@
-import type { IncomingMessage, Server, ServerResponse } from 'node:http';
+import type { IncomingMessage, RequestListener, Server, ServerResponse } from 'node:http';
 import { Socket } from 'node:net';
 import { SHUTDOWN_TIMEOUT_MS, withShutdownTimeout } from '../../platform/shutdown-timeout.ts';
+
+/** Browsers and tills wait for an answer before they use its connection again, so only a flood has more than a few. */
+const MAX_UNANSWERED = 10;
 
 /** A request counts as running until its answer is out and all the work registered for it has settled. */
 class TrackedRequest {
@@ -41,7 +44,7 @@ export class RequestTracking {
   private readonly connections = new Map<Socket, Set<ServerResponse>>();
   private closing = false;
 
-  constructor(server: Server) {
+  constructor(server: Server, app: RequestListener) {
     server.on('connection', (socket: Socket) => {
       const unanswered = new Set<ServerResponse>();
       this.connections.set(socket, unanswered);
@@ -51,7 +54,11 @@ export class RequestTracking {
         for (const res of unanswered) if (!res.socket) res.assignSocket(new Socket().destroy());
       });
     });
-    server.prependListener('request', (req, res) => this.track(req, res));
+    server.on('request', (req, res) => {
+      if (!this.admits(req)) return;
+      this.track(req, res);
+      app(req, res);
+    });
   }
 
   /** From now on a connection ends with its answer. A till that polls would otherwise keep the listener open. */
@@ -85,6 +92,13 @@ export class RequestTracking {
     return [...this.running].flatMap(({ work }) => [...work]);
   }
 
+  /** Cuts off a flood. Node 20 still hands on the requests that it had read from a connection before. */
+  private admits({ socket }: IncomingMessage): boolean {
+    const unanswered = this.connections.get(socket)?.size ?? 0;
+    if (unanswered >= MAX_UNANSWERED) socket.destroy();
+    return !socket.destroyed;
+  }
+
   private track(req: IncomingMessage, res: ServerResponse): void {
     const request = new TrackedRequest(this.running);
     requests.set(req, request);
@@ -102,8 +116,9 @@ export class RequestTracking {
 const listeners = new Set<RequestTracking>();
 const requests = new WeakMap<IncomingMessage, TrackedRequest>();
 
-export function installHttpShutdownTracking(server: Server): RequestTracking {
-  const tracking = new RequestTracking(server);
+/** Has the server's requests answered by the application, and tracks them. */
+export function installHttpShutdownTracking(server: Server, app: RequestListener): RequestTracking {
+  const tracking = new RequestTracking(server, app);
   listeners.add(tracking);
   return tracking;
 }

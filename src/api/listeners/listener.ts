@@ -36,8 +36,8 @@ export class Listener {
 
   async start(): Promise<void> {
     const { name, label, tag, createApp, upgradeFailure } = this.definition;
-    const server = createServer(createApp());
-    const resources: ServerResources = { server, requests: installHttpShutdownTracking(server) };
+    const server = createServer();
+    const resources: ServerResources = { server, requests: installHttpShutdownTracking(server, createApp()) };
     this.resources = resources;
     this.stopped = undefined;
     this.starting = new AbortController();
