@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import express from 'express';
 import { afterAll, expect, it, vi } from 'vitest';
 import { servePages } from '../../src/api/listeners/pages.ts';
@@ -17,6 +18,10 @@ for (const file of [
   'config/pellic-android.apk',
   'frontend-out/index.html',
   'frontend-out/.well-known/app.txt',
+  'frontend-out/sw.js',
+  'frontend-out/_next/static/chunks/4bd1b696.js',
+  'frontend-out/assets/index-Ab3_Ef9h.js',
+  'frontend-out/assets/large-icon-512.png',
   'frontend-out/orders/index.html',
   'frontend-out/orders/__next.orders/page.txt',
   'frontend-out/kds-standalone/index.html',
@@ -57,6 +62,33 @@ it('leads each kind of device to its own page, and gives no page for an unknown 
   expect((await register.on('serverApp').post('/api/staff')).status).toBe(404);
 });
 
+it.each(['server', 'kds', 'serverApp'] as const)('the %s listener never confirms the copy in a browser', async (on) => {
+  for (const path of ['/orders', '/unknown', '/sw.js', '/orders/__next.orders/page.txt']) {
+    const first = await rawRequest(register.ports[on], `GET ${path}`);
+    const tag = /^etag: (.*)\r$/im.exec(first.answer)?.[1];
+    // The front end that is put back has the older dates.
+    const reload = { 'If-Modified-Since': 'Fri, 01 Jan 2100 00:00:00 GMT', ...(tag && { 'If-None-Match': tag }) };
+    const second = await rawRequest(register.ports[on], `GET ${path}`, { 'Cache-Control': 'max-age=0', ...reload });
+    expect([path, second.status]).toEqual([path, 200]);
+  }
+});
+
+it('lets browsers keep only the files that have a hash in their names', async () => {
+  const lifetimes = Object.entries({
+    '/_next/static/chunks/4bd1b696.js': 'public, max-age=31536000, immutable',
+    '/assets/index-Ab3_Ef9h.js': 'public, max-age=31536000, immutable',
+    // A script of another build is answered with a page.
+    '/assets/index-Zy8xWv1u.js': 'no-store',
+    '/assets/large-icon-512.png': 'no-store',
+    '/sw.js': 'no-store',
+    '/orders': 'no-store',
+  });
+  for (const [path, lifetime] of lifetimes) {
+    const { headers } = await register.anonymous.get(path);
+    expect([path, headers.get('cache-control')]).toEqual([path, lifetime]);
+  }
+});
+
 it.each([
   ['win32', 'orders/__next.orders/page.txt'],
   ['linux', 'index.html'],
@@ -91,4 +123,18 @@ it('closes every file that a client had asked for when it hangs up', async () =>
   await expect.poll(() => open.mock.results.length).toBe(2);
   client.destroy();
   await expect.poll(() => open.mock.results.map(({ value }) => value.destroyed)).toEqual([true, true]);
+});
+
+it('serves ten requests that a client sends in one go, and cuts off a flood before it fills the memory', async () => {
+  const open = vi.spyOn(fs, 'createReadStream');
+  const send = async (count: number) => {
+    open.mockClear();
+    const client = connect(register.ports.server, '127.0.0.1');
+    const last = 'GET /orders HTTP/1.1\r\nHost: localhost\r\nConnection: close\r\n\r\n';
+    client.write('GET /orders HTTP/1.1\r\nHost: localhost\r\n\r\n'.repeat(count - 1) + last);
+    const answers = await text(client).catch(() => '');
+    return { answers: answers.split('HTTP/1.1 200').length - 1, files: open.mock.calls.length };
+  };
+  expect(await send(10)).toEqual({ answers: 10, files: 10 });
+  expect((await send(5000)).files).toBeLessThanOrEqual(10);
 });

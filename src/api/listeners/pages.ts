@@ -9,6 +9,14 @@ import { staticRouteRateLimit } from '../http/rate-limits.ts';
 
 const DATA_FILE_MARKER = '__next.';
 
+/**
+ * The names in which Next and Vite put a hash of the content: such a file never changes. A capital within the last word
+ * tells a hash from a name that somebody chose, such as "icon-512.png".
+ */
+const HASHED_FILE = /^\/_next\/static\/|^\/assets\/.*-(?=\w+[A-Z])\w{8}\.\w+$/;
+const KEEP = 'public, max-age=31536000, immutable';
+const NEVER_KEEP = 'no-store';
+
 /** How one listener presents the front end's static export, which all three share. */
 export interface Site {
   readonly tag: string;
@@ -34,15 +42,34 @@ export function servePages(app: Express, site: Site): void {
 
   log.info(`${site.tag} ${site.servingLine} ${folder}`);
   if (process.platform === 'win32') app.use(staticRouteRateLimit(), findNestedDataFiles(folder));
-  app.use(express.static(folder, { dotfiles: 'allow', index: false, redirect: false }));
+  app.use(ignoreKeptCopies);
+  app.use(
+    express.static(folder, {
+      dotfiles: 'allow',
+      index: false,
+      redirect: false,
+      setHeaders: (res) => res.set('Cache-Control', HASHED_FILE.test(res.req.path) ? KEEP : NEVER_KEEP),
+    }),
+  );
   if (site.home) app.get('/', (_req, res) => res.redirect(`/${site.home}`));
   app.get(
     /.*/,
     (req, _res, next) => ((site.answers?.(req.path) ?? true) ? next() : next('route')),
     staticRouteRateLimit(),
-    (req, res) => res.sendFile(resolveStaticPage(folder, req.path, site), { dotfiles: 'allow' }),
+    (req, res) =>
+      res.set('Cache-Control', NEVER_KEEP).sendFile(resolveStaticPage(folder, req.path, site), { dotfiles: 'allow' }),
   );
 }
+
+/**
+ * No copy in a browser is ever confirmed by its date and size. An older front end that is put back has older dates, and
+ * some packagers give every file the same one: the browser would keep a page whose scripts are gone.
+ */
+const ignoreKeptCopies: RequestHandler = ({ headers }, _res, next) => {
+  delete headers['if-none-match'];
+  delete headers['if-modified-since'];
+  next();
+};
 
 /** The export of a development checkout, else the one that was shipped. */
 function getFrontendDir(): string | undefined {
