@@ -1,8 +1,14 @@
 import { currentConnection } from '../db/connection.ts';
 import { getDbPath } from '../db/paths.ts';
-import { companionsOf, type InstallMessages, isLiveDatabaseTarget } from '../db/replacement/files.ts';
+import {
+  companionsOf,
+  DatabaseFileStays,
+  type InstallMessages,
+  isLiveDatabaseTarget,
+} from '../db/replacement/files.ts';
 import {
   beginDatabaseReplacementJournal,
+  keepOldDatabase,
   putSnapshotBack,
   type ReplacementJournalHandle,
 } from '../db/replacement/journal.ts';
@@ -28,7 +34,8 @@ export function beginRestoreJournal(baselineViolations?: Iterable<string>): Repl
 /** Undoes a replacement that was not committed. Returns the error to report, which also names a failed rollback. */
 export function rollBack(journal: ReplacementJournalHandle, failure: unknown, messages: RollbackMessages): unknown {
   try {
-    putSnapshotBack(journal, messages);
+    if (failure instanceof DatabaseFileStays) keepOldDatabase(journal);
+    else putSnapshotBack(journal, messages);
     return failure;
   } catch (cause) {
     return new Error(messages.bothFailed(reasonOf(failure), reasonOf(cause)), { cause });

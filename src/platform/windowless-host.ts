@@ -1,10 +1,11 @@
-import { accessSync, constants, mkdirSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, rmSync, unlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import manifest from '../../package.json' with { type: 'json' };
 import { errorCode } from '../rules/errors.ts';
 import { printToPdfWithChromium } from './chromium-pdf.ts';
 import { envText } from './environment.ts';
+import { patiently } from './held-files.ts';
 import type { Host } from './host.ts';
 import { acquireFileLock } from './instance-lock.ts';
 import { keyFileStorage } from './key-file-storage.ts';
@@ -51,4 +52,20 @@ function prepareDataFolder(path: string): void {
       { cause },
     );
   }
+  if (process.platform === 'win32') assertDeletionsWork(path);
+}
+
+/**
+ * On Windows, `rmSync` of Node 23 to 24.13.0 deletes nothing below a folder with an umlaut in its name, and reports success.
+ * A replaced database would then come back.
+ */
+function assertDeletionsWork(folder: string): void {
+  const probe = join(folder, `.mirel-deletion-${process.pid}`);
+  writeFileSync(probe, '');
+  patiently(() => rmSync(probe, { force: true }));
+  if (!existsSync(probe)) return;
+  unlinkSync(probe);
+  throw new StartupError(
+    `Node ${process.versions.node} cannot delete files in ${folder}. Install Node 24.13.1 or a later Node 24, and start again.`,
+  );
 }

@@ -5,6 +5,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { writeFileAtomically } from '../../src/platform/atomic-file.ts';
 import { createWindowlessHost } from '../../src/platform/windowless-host.ts';
 
+vi.mock('node:fs', { spy: true });
+
 let folder: string;
 
 beforeEach(() => {
@@ -12,7 +14,10 @@ beforeEach(() => {
   vi.stubEnv('MIREL_E2E_USER_DATA_DIR', folder);
 });
 
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true, force: true });
+});
 
 it('keeps a secret across a restart, under a key that only this user can read', () => {
   const sealed = createWindowlessHost().secureStorage.encryptString('crème brûlée');
@@ -33,6 +38,14 @@ it('refuses a secret that was altered or sealed by another installation', () => 
 it('grants the lock of a data folder once', () => {
   expect(createWindowlessHost().acquireInstanceLock()).toBe(true);
   expect(createWindowlessHost().acquireInstanceLock()).toBe(false);
+});
+
+it('refuses a Node that only pretends to delete files on Windows', () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  expect(() => createWindowlessHost()).not.toThrow();
+  vi.mocked(rmSync).mockImplementationOnce(() => {});
+  expect(() => createWindowlessHost()).toThrow(/^Node \S+ cannot delete files in .+ Install Node 24/);
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 it('replaces a file whole and leaves nothing behind when it cannot', () => {

@@ -85,8 +85,8 @@ function getBackups({ query }: ApiRequest) {
   return listBackupsPage(parseBackupPaginationQuery(query.limit, query.cursor));
 }
 
-function postDeleteBackup(req: ApiRequest) {
-  deleteBackup(param(req, 'fileName'));
+async function postDeleteBackup(req: ApiRequest) {
+  await deleteBackup(param(req, 'fileName'));
   return { success: true };
 }
 

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { getDatabase } from '../../db/connection.ts';
 import { requireFolderSynced } from '../../db/replacement/files.ts';
 import { getSettingValue } from '../../db/settings/settings-store.ts';
+import { patiently } from '../../platform/held-files.ts';
 import { host } from '../../platform/host.ts';
 import { fieldsOf, parseJson, textOrUndefined } from '../../rules/fields.ts';
 import { ignoringFailure } from '../failures.ts';
@@ -49,7 +50,7 @@ export function writeRestoreIntent(jobId?: string): void {
 }
 
 export function removeRestoreIntent(): void {
-  rmSync(intentPath(), { force: true });
+  patiently(() => rmSync(intentPath(), { force: true }));
   requireFolderSynced(host().dataDir, 'Could not durably clear restore invalidation intent');
 }
 
@@ -68,7 +69,7 @@ export function writeJsonDurably(path: string, content: object, notDurable: stri
   const temporary = `${path}.tmp-${randomBytes(4).toString('hex')}`;
   try {
     writeFileSync(temporary, JSON.stringify(content), { mode: 0o600, flag: 'wx', flush: true });
-    renameSync(temporary, path);
+    patiently(() => renameSync(temporary, path));
   } catch (error) {
     ignoringFailure(() => rmSync(temporary, { force: true }));
     throw error;

@@ -1,7 +1,9 @@
-import { existsSync, lstatSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, realpathSync, statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { getBackupDir } from '../../db/paths.ts';
 import { listFolder } from '../../db/replacement/files.ts';
+import { onceFree } from '../../platform/held-files.ts';
 import { encodeBackupCursor, isRestoreSafetyCopyName } from '../../rules/backup-names.ts';
 import { CodedError } from '../../rules/errors.ts';
 import {
@@ -45,14 +47,14 @@ export function listBackupsPage({ limit, cursor }: BackupPageOptions = {}): Back
   };
 }
 
-export function deleteBackup(fileName: string): void {
+export async function deleteBackup(fileName: string): Promise<void> {
   // The pattern admits no separator, so the name cannot lead out of the folder.
   if (!/^mirel-backup-[\w.-]+\.db$/.test(fileName)) {
     throw new CodedError('ERR_INVALID_BACKUP_NAME', 'Invalid backup file name');
   }
   const path = join(getBackupDir(), fileName);
   if (!existsSync(path)) throw new CodedError('ERR_BACKUP_NOT_FOUND', 'Backup not found');
-  rmSync(path);
+  await onceFree(() => rm(path));
 }
 
 /** Checks the file that the path really leads to, after following symbolic links. */

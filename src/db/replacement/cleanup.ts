@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { syncDirectory } from '../../platform/atomic-file.ts';
+import { newPatience, patiently } from '../../platform/held-files.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { groupBy } from '../../rules/lists.ts';
 import { companionsOf, isRegularFile, listFolder, pathEntryExists, requireFolderSynced } from './files.ts';
@@ -26,10 +27,11 @@ export function removeReplacementArtifactsDurably(journalPath: string): void {
   const snapshotPath = snapshotPathOf(journalPath);
   const id = randomBytes(8).toString('hex');
   const evidence: Evidence[] = [];
+  const patience = newPatience();
   const setAside = (artifacts: string[]) => {
     for (const artifact of artifacts.filter(pathEntryExists)) {
       const path = `${artifact}.cleanup-${id}`;
-      renameSync(artifact, path);
+      patiently(() => renameSync(artifact, path), patience);
       evidence.push({ artifact, path });
     }
   };
@@ -53,7 +55,8 @@ function undoRemoval(folder: string, evidence: Evidence[]): boolean {
   // Once one file has been deleted, the removal cannot be undone: restoring only the other would stop the next start.
   if (!evidence.every(({ path }) => pathEntryExists(path))) return false;
   try {
-    for (const { path, artifact } of evidence.toReversed()) renameSync(path, artifact);
+    const patience = newPatience();
+    for (const { path, artifact } of evidence.toReversed()) patiently(() => renameSync(path, artifact), patience);
     return syncDirectory(folder);
   } catch {
     return false;
@@ -98,11 +101,11 @@ function settleRemoval(journalPath: string, evidence: Evidence[], dbPath: string
     if (!readOwnJournal(journalFile, dbPath, journalPath)) {
       throw new Error(`Invalid database replacement cleanup journal: ${basename(journalFile)}`);
     }
-    renameSync(journalFile, journalPath);
+    patiently(() => renameSync(journalFile, journalPath));
   }
   if (!pathEntryExists(snapshotPath)) {
     assertRegularEvidence(snapshotEvidence);
-    renameSync(snapshotEvidence, snapshotPath);
+    patiently(() => renameSync(snapshotEvidence, snapshotPath));
   }
   removeEvidence(evidence);
   requireFolderSynced(folder, 'Could not durably restore database replacement cleanup evidence');
@@ -113,5 +116,6 @@ function assertRegularEvidence(path: string): void {
 }
 
 function removeEvidence(evidence: Evidence[]): void {
-  for (const { path } of evidence) rmSync(path, { force: true, recursive: true });
+  const patience = newPatience();
+  for (const { path } of evidence) patiently(() => rmSync(path, { force: true, recursive: true }), patience);
 }

@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs';
 import type { Database } from 'better-sqlite3';
+import { newPatience, patiently } from '../../platform/held-files.ts';
 import { openSqlite } from '../../platform/sqlite.ts';
 import { getCurrentSchemaVersion } from '../connection.ts';
 import { LATEST_SCHEMA_VERSION } from '../migrations/registry.ts';
@@ -62,7 +63,10 @@ export function readDatabaseFile<T>(path: string, read: (db: Database) => T): T 
     return read(db);
   } finally {
     db.close();
-    if (!hadCompanions) for (const companion of companionsOf(path)) rmSync(companion, { force: true });
+    const patience = newPatience();
+    if (!hadCompanions) {
+      for (const companion of companionsOf(path)) patiently(() => rmSync(companion, { force: true }), patience);
+    }
   }
 }
 

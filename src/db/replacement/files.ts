@@ -19,6 +19,7 @@ import {
 } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { syncDirectory, syncFile } from '../../platform/atomic-file.ts';
+import { newPatience, patiently } from '../../platform/held-files.ts';
 import { log } from '../../platform/log.ts';
 import { errorCode } from '../../rules/errors.ts';
 import { currentConnection, isDatabaseOpen, liveFileDescriptor } from '../connection.ts';
@@ -98,7 +99,7 @@ export function writeWhole(path: string, write: (unfinished: string) => void): v
   const unfinished = unfinishedPathFor(path);
   try {
     write(unfinished);
-    renameSync(unfinished, path);
+    patiently(() => renameSync(unfinished, path));
   } catch (error) {
     removeDatabaseFiles(unfinished);
     throw error;
@@ -147,24 +148,33 @@ function withDescriptor(path: string, flags: string, use: (descriptor: number) =
 
 /**
  * Deletes a database file and its companions, and gives the paths that could not be deleted. A crash while SQLite switches
- * a file to WAL leaves a "-journal". That must go too: SQLite would play it back into the next file of this name.
+ * a file to WAL leaves a "-journal". That must go too: SQLite would play it back into the next file of this name. A file
+ * that stays keeps all of them, because they may be a part of it.
  */
 export function removeDatabaseFiles(dbPath: string): string[] {
-  return [dbPath, ...companionsOf(dbPath), `${dbPath}-journal`].filter((path) => {
+  const patience = newPatience();
+  const remaining: string[] = [];
+  for (const path of [dbPath, ...companionsOf(dbPath), `${dbPath}-journal`]) {
+    if (remaining.includes(dbPath)) break;
     try {
-      rmSync(path, { force: true });
-      return false;
+      patiently(() => rmSync(path, { force: true }), patience);
     } catch (error) {
       log.warn(`[DB] Could not remove ${path}:`, error);
-      return true;
+      remaining.push(path);
     }
-  });
+  }
+  return remaining;
 }
+
+/** The database file could not be removed, and is as it was. */
+export class DatabaseFileStays extends Error {}
 
 /** Like `removeDatabaseFiles`, but fails with the message and the paths that remain. */
 export function requireDatabaseFilesRemoved(dbPath: string, message = 'Could not remove database files'): void {
   const remaining = removeDatabaseFiles(dbPath);
-  if (remaining.length > 0) throw new Error(`${message}: ${remaining.join(', ')}`);
+  if (remaining.length === 0) return;
+  const Failure = remaining.includes(dbPath) ? DatabaseFileStays : Error;
+  throw new Failure(`${message}: ${remaining.join(', ')}`);
 }
 
 /** The caller's error messages for the two ways in which putting a snapshot back can fail. */

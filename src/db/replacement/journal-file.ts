@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { patiently } from '../../platform/held-files.ts';
 import { fieldsOf, isList, isOneOf } from '../../rules/fields.ts';
 import { getBackupDir, getDbPath } from '../paths.ts';
 import { listNewestFirst, requireFolderSynced } from './files.ts';
@@ -42,7 +43,7 @@ export function listJournals(backupDir: string): string[] {
 export function writeReplacementJournal(journalPath: string, journal: DatabaseReplacementJournal): void {
   const temporary = `${journalPath}.tmp`;
   writeFileSync(temporary, JSON.stringify(journal), { mode: 0o600, flush: true });
-  renameSync(temporary, journalPath);
+  patiently(() => renameSync(temporary, journalPath));
   requireFolderSynced(dirname(journalPath), 'Could not durably record database replacement journal');
 }
 

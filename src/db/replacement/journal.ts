@@ -148,6 +148,12 @@ export function putSnapshotBack(handle: ReplacementJournalHandle, messages: Inst
   reopenDatabase();
 }
 
+/** Goes on with the old database, which was never replaced. When any step fails, the connection stays closed. */
+export function keepOldDatabase({ journalPath }: ReplacementJournalHandle): void {
+  reopenDatabase();
+  removePreparedJournal(journalPath);
+}
+
 /** `putSnapshotBack`, after checking the journal and the snapshot on disk. A committed replacement is not undone. */
 export function recoverDatabaseReplacementJournal(handle: ReplacementJournalHandle): void {
   const { journalPath, recoveryPath, dbPath } = handle;
