@@ -8,6 +8,15 @@ import { toText } from '../rules/fields.ts';
 /** What a check found in a copy of the database. A copy that has not been checked has none. */
 export type Soundness = 'sound' | 'damaged';
 
+/**
+ * The copies to remove, of a list that begins with the newest: it keeps the newest sound ones and as many unchecked ones,
+ * and of the damaged ones, for the latest sales, only the newest. So no sound copy gives way to another kind.
+ */
+export function findSurplusCopies<T extends { readonly soundness?: Soundness }>(copies: T[], limit: number): T[] {
+  const found = (soundness?: Soundness) => copies.filter((copy) => copy.soundness === soundness);
+  return [...found('sound').slice(limit), ...found('damaged').slice(1), ...found().slice(limit)];
+}
+
 /** Whether a database file is undamaged. That takes reading all of it, so it never happens on the event loop. */
 export const fileCheck = seam<(path: string, signal: AbortSignal) => Promise<boolean>>('the check of backups');
 

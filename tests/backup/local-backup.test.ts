@@ -1,14 +1,21 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, type StatsFs, statSync, writeFileSync } from 'node:fs';
+import { statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { readBackupSchemaVersion } from '../../src/backup/files/stamp.ts';
 import { localBackup, retainBackupLocally, setLocalBackupEnabled } from '../../src/backup/local/service.ts';
 import { fileCheck } from '../../src/backup/soundness.ts';
+import { getDatabase } from '../../src/db/connection.ts';
+import { registerDatabaseMaintenanceStartListener } from '../../src/db/maintenance/admission.ts';
 import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
+import { getDbPath } from '../../src/db/paths.ts';
 import { log } from '../../src/platform/log.ts';
-import { backUp, backupFolder, damageLiveDatabase, restore, useBackupShop } from '../support/backup.ts';
-import { clock } from '../support/clock.ts';
+import { HOUR_MS } from '../../src/rules/durations.ts';
+import { backUp, backupFolder, damageLiveDatabase, restore, useBackupShop, WITH_PIN } from '../support/backup.ts';
+import { clock, TEST_START } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
+
+vi.mock('node:fs/promises', { spy: true });
 
 const shop = useBackupShop();
 beforeEach(forgetChecks);
@@ -25,7 +32,7 @@ function copies(): string[] {
   return readdirSync(folder()).sort();
 }
 
-it('copies a shop that has data once in 24 hours, keeps five, and leaves future and foreign files alone', async () => {
+it('copies a shop that has data once a day, keeps five, and leaves future and foreign files alone', async () => {
   await localBackup.runIfDue();
   expect(copies()).toEqual([]);
 
@@ -34,9 +41,9 @@ it('copies a shop that has data once in 24 hours, keeps five, and leaves future 
   await addProduct(shop.owner);
   for (let day = 10; day <= 16; day++) {
     await localBackup.runIfDue();
-    clock.advance({ hours: 23, minutes: 59 });
+    clock.advance({ hours: 23, minutes: 29 });
     await localBackup.runIfDue();
-    clock.advance({ minutes: 1 });
+    clock.advance({ minutes: 31 });
   }
   expect(copies()).toEqual([...untouchable, ...[12, 13, 14, 15, 16].map(copyOf)].sort());
   expect(readBackupSchemaVersion(join(folder(), copyOf(16)))).toBe(LATEST_SCHEMA_VERSION);
@@ -45,7 +52,19 @@ it('copies a shop that has data once in 24 hours, keeps five, and leaves future 
     directory: folder(),
     retention: 5,
     lastBackupAt: '2026-03-16T12:00:00.000Z',
+    lastError: null,
   });
+});
+
+it('keeps its hour from day to day, although a copy takes some minutes', async () => {
+  await addProduct(shop.owner);
+  for (let hour = 0; hour < 72; hour++) {
+    clock.set(Date.parse(TEST_START) + hour * HOUR_MS);
+    const run = localBackup.runIfDue();
+    clock.advance({ minutes: 4 });
+    await run;
+  }
+  expect(copies()).toEqual([10, 11, 12].map((day) => `mirel-backup-2026-03-${day}T12-04-00-000Z.db`));
 });
 
 async function backUpForDays(count: number): Promise<void> {
@@ -85,31 +104,89 @@ it('takes no emptied copy for a sound one, and none for damaged that cannot be e
   expect(copies()).toEqual([12, 13, 14, 15, 16, 17].map(copyOf));
 });
 
-it.each([
-  ['cannot be run', () => Promise.reject(new Error('No memory'))],
-  ['is cancelled', (_path: string, signal: AbortSignal) => cancelled(signal)],
-])('keeps all copies when the check of the newest %s, and catches up with the next', async (_fault, check) => {
+function replaceCheck(check: (path: string, signal: AbortSignal) => Promise<boolean>): () => void {
+  const realCheck = fileCheck.get();
+  const putBack = () => fileCheck.provide(realCheck);
+  onTestFinished(putBack);
+  fileCheck.provide(check);
+  return putBack;
+}
+
+it('keeps the newest five of the copies that cannot be checked, beside the sound ones', async () => {
   await addProduct(shop.owner);
   await backUpForDays(5);
-  const realCheck = fileCheck.get();
-  onTestFinished(() => fileCheck.provide(realCheck));
-  fileCheck.provide(check);
+  const allowChecks = replaceCheck(() => Promise.reject(new Error('database is locked')));
+  await backUpForDays(1);
+  expect(copies()).toEqual([10, 11, 12, 13, 14, 15].map(copyOf));
+  await backUpForDays(6);
+  expect(copies()).toEqual([10, 11, 12, 13, 14, 17, 18, 19, 20, 21].map(copyOf));
+
+  allowChecks();
+  await backUpForDays(1);
+  expect(copies()).toEqual([18, 19, 20, 21, 22].map(copyOf));
+});
+
+it('removes nothing when the checks are cancelled, and catches up with the next copy', async () => {
+  await addProduct(shop.owner);
+  await backUpForDays(5);
+  forgetChecks();
+  const allowChecks = replaceCheck((_path, signal) => cancelled(signal));
   await backUpForDays(1);
   expect(copies()).toEqual([10, 11, 12, 13, 14, 15].map(copyOf));
 
-  fileCheck.provide(realCheck);
+  allowChecks();
   setLocalBackupEnabled(true);
   await backUpForDays(1);
   expect(copies()).toEqual([12, 13, 14, 15, 16].map(copyOf));
 });
 
 /** The owner switches the copies off while the check runs. */
-function cancelled(signal: AbortSignal): Promise<boolean> {
+async function cancelled(signal: AbortSignal): Promise<boolean> {
+  signal.throwIfAborted();
   return new Promise((_resolve, reject) => {
     signal.addEventListener('abort', () => reject(signal.reason));
     setLocalBackupEnabled(false);
   });
 }
+
+/** A disk that has room for this many copies of the database beside what must stay free. */
+function limitDisk(room: number): void {
+  const copySize = statSync(getDbPath()).size;
+  vi.mocked(statfs).mockImplementation(async () => {
+    const used = copies().reduce((sum, name) => sum + statSync(join(folder(), name)).size, 0);
+    return { bsize: 1, blocks: 1, bavail: 100 * 1024 * 1024 + room * copySize - used } as StatsFs;
+  });
+}
+
+it('gives up older copies on a full disk, but never the last sound one, nor one for a damaged copy', async () => {
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  await addProduct(shop.owner);
+  getDatabase().pragma('wal_checkpoint(TRUNCATE)');
+  limitDisk(3.5);
+  await backUpForDays(5);
+  expect(copies()).toEqual([12, 13, 14].map(copyOf));
+
+  const lockOuts = vi.fn();
+  onTestFinished(registerDatabaseMaintenanceStartListener(lockOuts));
+  limitDisk(0.5);
+  await backUpForDays(1);
+  expect(copies()).toEqual([12, 13, 14].map(copyOf));
+  expect(await shop.owner.get('/api/db-tools/local-backup').ok()).toMatchObject({
+    lastBackupAt: '2026-03-14T12:00:00.000Z',
+    lastError: expect.stringMatching(/^No room in .+ for a backup of \d+ MB/),
+  });
+  expect((await shop.owner.post('/api/db/backup', WITH_PIN)).status).toBe(500);
+  expect(await retainBackupLocally(getDbPath())).toBeNull();
+  expect(lockOuts).not.toHaveBeenCalled();
+
+  damageLiveDatabase('bills');
+  limitDisk(3.5);
+  await backUpForDays(2);
+  expect(copies()).toEqual([12, 13, 14].map(copyOf));
+  limitDisk(4.5);
+  await backUpForDays(2);
+  expect(copies()).toEqual([12, 13, 14, 19].map(copyOf));
+});
 
 it('gives two copies of one millisecond different names, and reports one that cannot be made', async () => {
   const backup = await backUp(shop);

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync } from 'node:fs';
+import { lstatSync, mkdirSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { stampBackupFile } from '../../db/backup-stamp.ts';
@@ -7,13 +7,14 @@ import { getCurrentSchemaVersion, getDatabase } from '../../db/connection.ts';
 import { throwIfDatabaseMaintenanceAborted, withDatabaseCopyLock } from '../../db/maintenance/admission.ts';
 import { getBackupDir } from '../../db/paths.ts';
 import { companionsOf, unfinishedPathFor } from '../../db/replacement/files.ts';
+import { onceFree } from '../../platform/held-files.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
 import { fileNameTime } from '../../rules/backup-names.ts';
 import { errorCode } from '../../rules/errors.ts';
 import { isOneOf } from '../../rules/fields.ts';
 import { isLiveDatabaseOrCompanion } from '../live-file.ts';
-import { copyAndFlush, flushFile, flushFolder, removeQuietly } from './disk.ts';
+import { copyAndFlush, flushFile, flushFolder, removeQuietly, requireRoomForCopy } from './disk.ts';
 
 export interface BackupResult {
   path: string;
@@ -41,8 +42,20 @@ const PAGES_PER_STEP = 100;
  * Copies the live database into one stamped, self-contained file: the target, or else a new managed backup. Tills are
  * kept out only while SQLite copies. A failure leaves no part of a file, and a target as it was.
  */
-export function createBackup(target?: string, signal?: AbortSignal, options?: BackupOptions): Promise<BackupResult> {
-  return backUp((work) => withDatabaseCopyLock(work, signal), target, options);
+export async function createBackup(
+  target?: string,
+  signal?: AbortSignal,
+  options: BackupOptions = {},
+): Promise<BackupResult> {
+  const folders = [stagingFolderOf(options), ...(target ? [dirname(resolve(target))] : [])];
+  await requireRoomForCopy(...folders);
+  const exclusively: Exclusively = (work) =>
+    withDatabaseCopyLock(async (signal) => {
+      // The backup that this one waited for may have taken the room.
+      await requireRoomForCopy(...folders);
+      return work(signal);
+    }, signal);
+  return backUp(exclusively, target, options);
 }
 
 /** For a caller that holds the maintenance lock. */
@@ -78,8 +91,12 @@ async function backUp(exclusively: Exclusively, target?: string, options?: Backu
   }
 }
 
-function preparePaths(target: string | undefined, { stagingDirectory }: BackupOptions = {}): BackupPaths {
-  const stagingFolder = resolve(stagingDirectory || getBackupDir());
+function stagingFolderOf({ stagingDirectory }: BackupOptions): string {
+  return resolve(stagingDirectory || getBackupDir());
+}
+
+function preparePaths(target: string | undefined, options: BackupOptions = {}): BackupPaths {
+  const stagingFolder = stagingFolderOf(options);
   const managed = join(stagingFolder, `mirel-backup-${fileNameTime(new Date())}-${randomBytes(4).toString('hex')}.db`);
   const path = target ? resolve(target) : managed;
   for (const folder of [getBackupDir(), stagingFolder]) mkdirSync(folder, { recursive: true });
@@ -124,22 +141,14 @@ async function copyLiveDatabase(path: string, signal?: AbortSignal): Promise<num
 
 /** The target may be on another file system, so the file goes beside it first and takes its name only when complete. */
 async function moveIntoPlace({ temporary, stagedTarget, path }: BackupPaths, signal?: AbortSignal): Promise<void> {
-  const onWindows = process.platform === 'win32';
-  await rename(temporary, stagedTarget).catch(() => copyAndFlush(temporary, stagedTarget, signal));
+  await onceFree(() => rename(temporary, stagedTarget)).catch(() => copyAndFlush(temporary, stagedTarget, signal));
   await requireFolderFlushed(dirname(path), 'Could not durably stage backup target');
-  try {
-    await rename(stagedTarget, path);
-  } catch (error) {
-    if (!onWindows || !existsSync(path)) throw error;
-    await rm(path);
-    await rename(stagedTarget, path);
-  }
+  await onceFree(() => rename(stagedTarget, path));
   await flushFolder(dirname(path));
   try {
-    await rm(temporary, { force: true });
+    await onceFree(() => rm(temporary, { force: true }));
   } catch (error) {
-    // A virus scanner may hold a new file for a moment.
-    if (!onWindows || !isOneOf(['EBUSY', 'EPERM'], errorCode(error))) throw error;
+    if (process.platform !== 'win32' || !isOneOf(['EBUSY', 'EPERM'], errorCode(error))) throw error;
     log.warn(`[DB] Could not remove the temporary backup ${temporary}:`, error);
   }
 }

@@ -5,13 +5,19 @@ import { join } from 'node:path';
 import { sha256Hex } from '../../platform/digest.ts';
 import { host } from '../../platform/host.ts';
 import { fileNameTime } from '../../rules/backup-names.ts';
-import { DAY_MS } from '../../rules/durations.ts';
+import { DAY_MS, HOUR_MS } from '../../rules/durations.ts';
 import { errorCode } from '../../rules/errors.ts';
 import { flushFolder, removeQuietly } from '../files/disk.ts';
 
 /** The folder of daily copies. It is the owner's, so a file there counts as ours only when its whole name says so. */
 
-const DUE_AFTER_MS = DAY_MS;
+/** How often the service looks whether a copy is due. */
+export const CHECK_INTERVAL_MS = HOUR_MS;
+/**
+ * At the look that is nearest to a day later. A copy gets its name some time after the look that began it, so after a
+ * full day each would be made an hour later than the last, and in the end among the guests.
+ */
+const DUE_AFTER_MS = DAY_MS - CHECK_INTERVAL_MS / 2;
 const NAME = /^mirel-backup-(\d{4}-\d{2}-\d{2})T(\d{2})-(\d{2})-(\d{2})(?:-(\d{3}))?Z\.db$/;
 
 interface LocalBackupFile {

@@ -1,43 +1,84 @@
 import { readFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { getDbHealth } from '../../db/health.ts';
 import { writeFileAtomically } from '../../platform/atomic-file.ts';
+import { onceFree } from '../../platform/held-files.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
 import { unlessUnreadable } from '../../rules/errors.ts';
 import { fieldsOf, isOneOf, parseJson } from '../../rules/fields.ts';
-import { findSoundness, type Soundness } from '../soundness.ts';
+import { missingRoom, sizeOfLiveDatabase } from '../files/disk.ts';
+import { findSoundness, findSurplusCopies, type Soundness } from '../soundness.ts';
 import { listLocalBackups } from './folder.ts';
 
 export const LOCAL_BACKUP_RETENTION = 5;
 
-/**
- * Keeps the newest sound copies and, for the latest sales, the newest damaged one. A copy that could not be checked stays
- * and counts for nothing; the next backup has it checked again.
- */
-export async function pruneLocalBackups(folder: string, signal: AbortSignal): Promise<void> {
-  const earlier = fieldsOf(parseJson(unlessUnreadable(() => readFileSync(findingsPath(), 'utf8'))));
-  const findings: Record<string, Soundness> = {};
-  for (const { name } of listLocalBackups(folder)) {
-    const known = earlier[name];
-    const finding = isOneOf(['sound', 'damaged'], known) ? known : await check(folder, name, signal);
-    if (finding) findings[name] = finding;
-  }
+interface CheckedCopy {
+  readonly name: string;
+  /** Undefined when it could not be checked. The next backup has it checked again. */
+  readonly soundness?: Soundness;
+}
 
-  const found = (soundness: Soundness) => Object.keys(findings).filter((name) => findings[name] === soundness);
-  for (const name of [...found('sound').slice(LOCAL_BACKUP_RETENTION), ...found('damaged').slice(1)]) {
+export async function pruneLocalBackups(folder: string, signal: AbortSignal): Promise<void> {
+  const copies = await checkCopies(folder, signal);
+  // A check that was cancelled tells nothing about a copy.
+  if (!signal.aborted) await removeCopies(folder, findSurplusCopies(copies, LOCAL_BACKUP_RETENTION));
+}
+
+/**
+ * On a disk without room for the next copy, gives up older ones, if that is enough. Otherwise the next backup is refused,
+ * and says why.
+ */
+export async function makeRoomForCopy(folder: string, signal: AbortSignal): Promise<void> {
+  let missing = await missingRoom(folder, await sizeOfLiveDatabase());
+  if (missing === 0) return;
+  const removed: CheckedCopy[] = [];
+  for (const copy of findExpendable(await checkCopies(folder, signal))) {
+    if (missing <= 0) break;
+    missing -= (await stat(join(folder, copy.name))).size;
+    removed.push(copy);
+  }
+  if (missing <= 0 && !signal.aborted) await removeCopies(folder, removed);
+}
+
+/**
+ * In the order in which to give them up: damaged copies first, and never the last sound one. The next copy of a damaged
+ * database is damaged too, so no sound one goes for it.
+ */
+function findExpendable(copies: CheckedCopy[]): CheckedCopy[] {
+  const oldestFirst = copies.toReversed();
+  const found = (soundness?: Soundness) => oldestFirst.filter((copy) => copy.soundness === soundness);
+  const isDatabaseDamaged = !getDbHealth().ok || copies[0]?.soundness === 'damaged';
+  return [...found('damaged'), ...(isDatabaseDamaged ? [] : [...found(), ...found('sound')].slice(0, -1))];
+}
+
+async function removeCopies(folder: string, copies: CheckedCopy[]): Promise<void> {
+  for (const { name } of copies) {
     try {
-      await rm(join(folder, name));
-      delete findings[name];
+      await onceFree(() => rm(join(folder, name)));
     } catch (error) {
       log.warn(`[LocalBackup] Could not remove old backup ${name}:`, error);
     }
   }
+}
+
+/** Newest first. What the checks find is stored, because each reads a whole copy. */
+async function checkCopies(folder: string, signal: AbortSignal): Promise<CheckedCopy[]> {
+  const earlier = fieldsOf(parseJson(unlessUnreadable(() => readFileSync(findingsPath(), 'utf8'))));
+  const copies: CheckedCopy[] = [];
+  for (const { name } of listLocalBackups(folder)) {
+    const known = earlier[name];
+    const soundness = isOneOf(['sound', 'damaged'], known) ? known : await check(folder, name, signal);
+    copies.push({ name, soundness });
+  }
   try {
+    const findings = Object.fromEntries(copies.map(({ name, soundness }) => [name, soundness]));
     writeFileAtomically(findingsPath(), JSON.stringify(findings, null, 2));
   } catch (error) {
     log.warn('[LocalBackup] Could not store what the checks found:', error);
   }
+  return copies;
 }
 
 async function check(folder: string, name: string, signal: AbortSignal): Promise<Soundness | undefined> {

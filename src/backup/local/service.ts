@@ -1,23 +1,33 @@
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isSettingNotFalse, upsertSetting } from '../../db/settings/settings-store.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { log } from '../../platform/log.ts';
-import { HOUR_MS, MINUTE_MS } from '../../rules/durations.ts';
+import { MINUTE_MS } from '../../rules/durations.ts';
+import { errorMessage } from '../../rules/errors.ts';
 import { createBackup } from '../files/create.ts';
-import { copyAndFlush, removeQuietly } from '../files/disk.ts';
-import { getLastLocalBackupAt, getLocalBackupDir, isLocalBackupDue, newStagingPath, publishBackup } from './folder.ts';
-import { LOCAL_BACKUP_RETENTION, pruneLocalBackups } from './retention.ts';
+import { copyAndFlush, removeQuietly, requireRoom } from '../files/disk.ts';
+import {
+  CHECK_INTERVAL_MS,
+  getLastLocalBackupAt,
+  getLocalBackupDir,
+  isLocalBackupDue,
+  newStagingPath,
+  publishBackup,
+} from './folder.ts';
+import { LOCAL_BACKUP_RETENTION, makeRoomForCopy, pruneLocalBackups } from './retention.ts';
 
 export const LOCAL_BACKUP_SETTING_KEY = 'local_backup_enabled';
 
 const FIRST_CHECK_MS = 2 * MINUTE_MS;
-const CHECK_INTERVAL_MS = HOUR_MS;
 
 /** Leaves a copy of the database in the owner's documents once a day. */
 class LocalBackupService {
   #timers: NodeJS.Timeout[] = [];
   #run: { completion: Promise<void>; controller: AbortController } | undefined;
   #stopping = false;
+  /** Why the last run failed; null when it did not. */
+  lastError: string | null = null;
 
   start(): void {
     this.#stopping = false;
@@ -52,8 +62,15 @@ class LocalBackupService {
     if (!this.#run && !this.#stopping) {
       const controller = new AbortController();
       const completion = work(controller.signal)
-        .catch((error) => log.warn('[LocalBackup] Backup skipped:', error))
-        .finally(() => {
+        .then(
+          () => null,
+          (error) => {
+            log.warn('[LocalBackup] Backup skipped:', error);
+            return errorMessage(error);
+          },
+        )
+        .then((failure) => {
+          if (!controller.signal.aborted) this.lastError = failure;
           this.#run = undefined;
         });
       this.#run = { completion, controller };
@@ -79,6 +96,7 @@ export function localBackupStatus() {
     directory: getLocalBackupDir(),
     retention: LOCAL_BACKUP_RETENTION,
     lastBackupAt: getLastLocalBackupAt(),
+    lastError: localBackup.lastError,
   };
 }
 
@@ -89,6 +107,7 @@ export async function retainBackupLocally(backupPath: string): Promise<string | 
     if (!isLocalBackupEnabled()) return null;
     const folder = getLocalBackupDir();
     staging = newStagingPath(folder);
+    await requireRoom(folder, (await stat(backupPath)).size);
     await copyAndFlush(backupPath, staging);
     const name = await publishBackup(staging, folder);
     // In the background, because the check of a large copy takes a while.
@@ -106,6 +125,7 @@ async function backUpIfDue(signal: AbortSignal): Promise<void> {
   if (!isLocalBackupEnabled() || !isLocalBackupDue(folder) || !holdsBusinessData()) return;
   const staging = newStagingPath(folder);
   try {
+    await makeRoomForCopy(folder, signal);
     await createBackup(staging, signal);
     if (signal.aborted || !isLocalBackupEnabled()) return;
     // It gets its name before it is checked, so that whatever ends the check leaves it there.
