@@ -1,7 +1,7 @@
 import { lstatSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { getBackupDir, getDbPath } from '../db/paths.ts';
-import { listFolder, UNFINISHED_COPY } from '../db/replacement/files.ts';
+import { listFolder, pathEntryExists, UNFINISHED_COPY } from '../db/replacement/files.ts';
 import { log } from '../platform/log.ts';
 import { DAY_MS } from '../rules/durations.ts';
 import { unlessUnreadable } from '../rules/errors.ts';
@@ -11,18 +11,26 @@ import { getLocalBackupDir, ownerMark } from './local/folder.ts';
 /** A copy on its way to the owner's folder, or a copy of that copy. */
 const LOCAL_STAGING = /^\.{1,2}mirel-backup-([0-9a-f]{8})(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp(?:\.tmp-[0-9a-f]{8})?$/;
 
+/** What a replacement writes before its journal. Without one, the database was not touched. */
+const BEFORE_JOURNAL = /^(mirel-(?:restore|reset)-recovery-[0-9a-f]{16})\.(?:db|json\.tmp)$/;
+
 /**
  * Removes the copies of the database that a killed process was making or using. Call it with the instance lock held, when
  * no replacement is left to recover and before any copy is made. Never throws.
  */
 export function removeLeftovers(): void {
   removeEntries(dirname(getDbPath()), (name) => STAGING_FOLDER.test(name));
-  removeEntries(getBackupDir(), (name) => UNFINISHED_COPY.test(name));
+  removeEntries(getBackupDir(), (name) => UNFINISHED_COPY.test(name) || hasNoJournal(name));
   removeEntries(getLocalBackupDir(), (name, path) => {
     const [, mark] = LOCAL_STAGING.exec(name) ?? [];
     // Another register that shares the owner's documents may be writing a copy at this moment.
     return mark === ownerMark() || (mark !== undefined && Date.now() - lstatSync(path).mtimeMs > DAY_MS);
   });
+}
+
+function hasNoJournal(name: string): boolean {
+  const [, journal] = BEFORE_JOURNAL.exec(name) ?? [];
+  return journal !== undefined && !pathEntryExists(join(getBackupDir(), `${journal}.json`));
 }
 
 function removeEntries(folder: string, isLeftover: (name: string, path: string) => boolean): void {

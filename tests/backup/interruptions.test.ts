@@ -87,7 +87,7 @@ function nextStart(): unknown[] {
   initDatabase(true, false, { tidyUp: removeLeftovers });
   replacementBoundary.recoverDatabaseRestoreInvalidation();
   expect(column('PRAGMA integrity_check')).toEqual(['ok']);
-  expect(leftovers().filter((name) => /\.(json|pending)$/.test(name))).toEqual([]);
+  expect(leftovers()).toEqual([]);
   const hidden = [host().dataDir, getBackupDir()]
     .flatMap((folder) => readdirSync(folder))
     .filter((name) => /^\./.test(name));

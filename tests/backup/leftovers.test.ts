@@ -78,15 +78,18 @@ it('removes what a kill has left and nothing else, also from documents that anot
   };
 
   for (const purpose of ['download', 'restore-source'] as const) put(join(createStagingFolder(purpose), 'copy.db'));
-  const snapshot = unfinishedPathFor(join(backups, 'mirel-restore-recovery-0123456789abcdef.db'));
+  const unbegun = join(backups, 'mirel-restore-recovery-0123456789abcdef');
+  for (const ending of ['.db', '.json.tmp']) put(`${unbegun}${ending}`);
+  const snapshot = unfinishedPathFor(`${unbegun}.db`);
   const staged = newStagingPath(local);
   for (const path of [snapshot, `${snapshot}-journal`, staged, unfinishedPathFor(staged)]) put(path);
   const othersCopy = (lastDigit: number) => `.mirel-backup-00000000-0000-4000-8000-00000000000${lastDigit}.tmp`;
   put(join(local, othersCopy(1)), DAY_MS + 1000);
 
+  const begun = 'mirel-reset-recovery-fedcba9876543210';
   const kept = [
     [dataDir, '.mirel-db-initialized', 'mirel.db', 'mirel.db-wal'],
-    [backups, 'mirel-backup-cut-short.db', 'mirel-restore-recovery-0.db', 'mirel-restore-recovery-0.json.tmp'],
+    [backups, 'mirel-backup-cut-short.db', ...['.db', '.json', '.json.tmp'].map((ending) => `${begun}${ending}`)],
     [local, othersCopy(2), '.mirel-backup-mine.tmp', 'mirel-backup-2026-03-09T12-00-00-000Z.db'],
   ].map(([folder = '', ...names]) => names.map((name) => join(folder, name)));
   for (const path of kept.flat()) put(path);
