@@ -34,6 +34,10 @@ function load(): Driver {
     const advice = old
       ? `Node ${process.versions.node} needs one that "npm ci" downloads or compiles. Use Node 24, or run "npm ci" again with Python, make and a C++ compiler installed.`
       : 'Run "npm ci" again on this computer, and start again.';
-    throw new StartupError(`Cannot load the SQLite driver (${reason.replaceAll('\n', ' ')}). ${advice}`, { cause });
+    const blocked =
+      process.platform === 'win32' ? ' If Smart App Control has blocked it, switch that off in Windows Security.' : '';
+    throw new StartupError(`Cannot load the SQLite driver (${reason.replaceAll('\n', ' ')}). ${advice}${blocked}`, {
+      cause,
+    });
   }
 }

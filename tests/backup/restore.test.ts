@@ -1,4 +1,4 @@
-import { copyFileSync, readFileSync, renameSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { accessSync, copyFileSync, readFileSync, renameSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { restoreWithMasterPin } from '../../src/backup/restore/commands.ts';
@@ -35,7 +35,7 @@ vi.mock('node:fs', async (importOriginal) => {
   const writeUnlessZeros: typeof fs.writeFileSync = (file, data, options) => {
     if (!(data instanceof Buffer && data.equals(zeros))) fs.writeFileSync(file, data, options);
   };
-  return { ...fs, writeFileSync: writeUnlessZeros };
+  return { ...fs, accessSync: vi.fn(fs.accessSync), writeFileSync: writeUnlessZeros };
 });
 
 const shop = useBackupShop();
@@ -251,6 +251,25 @@ it('spends a picked file’s token only on an attempt', async () => {
   renameSync(`${backup}.away`, backup);
   expect(await confirm(token)).toMatch(/^200/);
   expect(await confirm(token)).toBe(unpicked);
+});
+
+it('tells a backup that this user may not read from one that is gone', async () => {
+  const backup = await backUp(shop);
+  const denied = { status: 400, body: { error: expect.stringContaining(`Cannot read ${backup} (EACCES). Give this`) } };
+  // A file's mode would not do, because root may read any file.
+  vi.mocked(accessSync).mockImplementation((path) => {
+    if (path === backup) throw Object.assign(new Error('permission denied'), { code: 'EACCES' });
+  });
+  expect(await restore(shop, backup)).toMatchObject(denied);
+  expect(await restoreWithMasterPin({ pin: MASTER_PIN, confirmDataOnly: () => true })).toEqual({
+    success: false,
+    ...denied.body,
+  });
+  vi.mocked(accessSync).mockReset();
+  expect(await restore(shop, `${backup}.gone`)).toMatchObject({
+    status: 404,
+    body: { error: 'Backup file no longer exists' },
+  });
 });
 
 it('restores for the Master PIN: a managed backup by path, any other only through the dialog', async () => {

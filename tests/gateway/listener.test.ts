@@ -38,8 +38,8 @@ async function startBusy() {
 }
 
 it.each([
-  ['EADDRINUSE', 10, '[Server] Failed to bind to any port after 10 attempts starting from 3001'],
-  ['EACCES', 10, '[Server] Failed to bind to any port after 10 attempts starting from 3001'],
+  ['EADDRINUSE', 10, '[Server] Failed to bind to any port after 10 attempts starting from 3001. Set PORT to'],
+  ['EACCES', 10, '[Server] Failed to bind to any port after 10 attempts starting from 3001. Set PORT to'],
   ['EMFILE', 1, 'refused'],
 ])('gives up on %s after %i ports', async (code, attempts, message) => {
   vi.stubEnv('PORT', '');
@@ -49,6 +49,11 @@ it.each([
   });
   await expect(listenerOf().start()).rejects.toThrow(message);
   expect(listen.mock.calls.map(([port]) => port)).toEqual(Array.from({ length: attempts }, (_, n) => 3001 + n));
+});
+
+it.each(['abc', '-1', '70000'])('names the variable that sets the port %s', async (port) => {
+  vi.stubEnv('PORT', port);
+  await expect(listenerOf().start()).rejects.toThrow(`PORT is "${port}", which is no port. Set it`);
 });
 
 it('cancels a start that a stop overtakes, leaves nothing bound, and can start again', async () => {

@@ -1,8 +1,9 @@
 import { once } from 'node:events';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import { log } from '../../platform/log.ts';
-import { configuredPort, type ListenerName, setBoundPort } from '../../platform/ports.ts';
+import { configuredPort, type ListenerName, portVariable, setBoundPort } from '../../platform/ports.ts';
 import { createShutdownCancellationError } from '../../platform/shutdown-timeout.ts';
+import { StartupError } from '../../platform/startup-error.ts';
 import { errorCode } from '../../rules/errors.ts';
 import { installHttpShutdownTracking } from '../http/request-tracking.ts';
 import { closeServerResources, type ServerResources } from './closing.ts';
@@ -91,7 +92,7 @@ export class Listener {
         if (port + 1 - basePort === MAX_BIND_ATTEMPTS) {
           const message = `${tag} Failed to bind to any port after ${MAX_BIND_ATTEMPTS} attempts starting from ${basePort}`;
           log.error(message);
-          throw new Error(message);
+          throw new StartupError(`${message}. Set ${portVariable(name)} to a port that is free, and start again.`);
         }
         log.info(`${tag} Port ${port} in use (${code}), trying ${port + 1}`);
       }

@@ -1,10 +1,10 @@
-import { existsSync } from 'node:fs';
+import { accessSync, constants } from 'node:fs';
 import { getCurrentSchemaVersion } from '../../db/connection.ts';
 import { withDatabaseMaintenanceLock } from '../../db/maintenance/admission.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
-import { errorMessage } from '../../rules/errors.ts';
-import type { Fields } from '../../rules/fields.ts';
+import { errorCode, errorMessage } from '../../rules/errors.ts';
+import { type Fields, isOneOf } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { authorizeMasterPin } from '../../shop/identity/master-pin.ts';
 import { clearAuthenticationCaches, completeReplacement, withReplacementBoundary } from '../boundary/replacement.ts';
@@ -53,7 +53,8 @@ export async function restoreSelectedFile({ confirmation, selection_token }: Fie
   requireTypedPhrase(confirmation, RESTORE_CONFIRMATION);
   const token = typeof selection_token === 'string' ? selection_token : '';
   const picked = peekRestoreFileSelection(token) ?? refuse(400, NO_SELECTION);
-  if (!existsSync(picked)) refuse(404, FILE_GONE);
+  const problem = whyUnreadable(picked);
+  if (problem) refuse(problem === FILE_GONE ? 404 : 400, problem);
   const backupVersion = getSchemaVersionFromBackup(picked) ?? refuse(400, `${UNSTAMPED} Mirel.`);
   const path = consumeRestoreFileSelection(token) ?? refuse(400, NO_SELECTION);
   const versions = { backupVersion, currentVersion: getCurrentSchemaVersion() };
@@ -84,7 +85,9 @@ export async function restoreWithMasterPin(request: PinRestoreRequest): Promise<
 async function chooseAndRestore({ backupPath, confirmDataOnly, signal }: PinRestoreRequest): Promise<PinRestoreAnswer> {
   const path = backupPath || (await host().chooseRestoreFile());
   if (!path) return declined('Cancelled');
-  if (typeof path !== 'string' || !existsSync(path)) return declined(FILE_GONE);
+  if (typeof path !== 'string') return declined(FILE_GONE);
+  const problem = whyUnreadable(path);
+  if (problem) return declined(problem);
   if (backupPath && !isManagedBackupFile(path)) return declined('Restore source must be a Mirel-managed backup file');
   const backupVersion = getSchemaVersionFromBackup(path);
   if (backupVersion === null) return declined(`${UNSTAMPED} MirelDesktop.`);
@@ -103,6 +106,18 @@ async function chooseAndRestore({ backupPath, confirmDataOnly, signal }: PinRest
   }
   clearAuthenticationCaches();
   return { ...outcome, message: `Restore failed: ${result.error}`, error: result.error, cleanupPending: false };
+}
+
+/** A backup that this user may not read must not pass for one that is gone or too old. */
+function whyUnreadable(path: string): string | undefined {
+  try {
+    accessSync(path, constants.R_OK);
+    return undefined;
+  } catch (error) {
+    const code = errorCode(error);
+    if (isOneOf(['ENOENT', 'ENOTDIR'], code)) return FILE_GONE;
+    return `Cannot read ${path} (${code}). Give this user the right to read the file and to open its folder`;
+  }
 }
 
 async function restoreAndComplete(
