@@ -7,7 +7,7 @@ import { initDatabase } from '../db/open.ts';
 import { assertSettingsReadable } from '../db/settings/settings-store.ts';
 import { cleanupStaging } from '../links/drive/backups/staging.ts';
 import { envFlag } from '../platform/environment.ts';
-import { log } from '../platform/log.ts';
+import { leaveWindowsConsole, log } from '../platform/log.ts';
 import { startMdns } from '../platform/mdns.ts';
 import { getPorts, type Ports } from '../platform/ports.ts';
 import { createShutdownCancellationError } from '../platform/shutdown-timeout.ts';
@@ -47,6 +47,7 @@ export async function startRegister(): Promise<Ports> {
   runtime.shell?.open();
   if (mayUseNetwork) setTimeout(checkTaxPackUpdatesOnStartup, TAX_PACK_CHECK_DELAY_MS).unref();
   log.debug('[Mirel] Ready!');
+  leaveWindowsConsole();
   return getPorts();
 }
 

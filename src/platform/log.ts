@@ -34,6 +34,23 @@ export function divertLog(write: (level: 'warn' | 'error', text: string) => void
   };
 }
 
+/**
+ * A click into the window of a Windows console stops all output to it until a key is pressed, and with the next line the
+ * whole register. So that it cannot, the log goes on in its file alone.
+ */
+export function leaveWindowsConsole(): void {
+  const path = logFilePath();
+  const isConsole = process.platform === 'win32' && [process.stdout, process.stderr].some(({ isTTY }) => isTTY);
+  if (!isConsole || !path) return;
+  log.info(`[Log] From here on, the log is only in ${path}`);
+  logger.transports.console.level = false;
+  // Packages write their warnings straight to the console. What the user has asked to see there goes to the other stream.
+  process.stderr.write = (text) => {
+    log.warn(String(text).trimEnd());
+    return true;
+  };
+}
+
 export function logFilePath(): string | null {
   return logger.transports.file.level === false ? null : logger.transports.file.getFile().path;
 }
