@@ -10,7 +10,7 @@ const shop = useShop();
 
 const OPEN = "SELECT * FROM orders WHERE type = 'dine_in' AND status NOT IN ('completed', 'cancelled')";
 
-it('never offers a table with a running order, nor keeps two carts on one, over a random walk', async () => {
+it('never offers a table with a running order or a cart, nor keeps two carts on one, over a random walk', async () => {
   const { owner } = shop;
   const tea = await addProduct(owner);
   const tables = [await addTable(owner, 'T1'), await addTable(owner, 'T2'), await addTable(owner, 'T3')];
@@ -54,8 +54,8 @@ it('never offers a table with a running order, nor keeps two carts on one, over 
     else await pick(onTable)?.(String(pick(tables)));
     if (order && open.filter(({ table_id }) => table_id === order.table_id).length > 1) sharedDepartures += 1;
 
-    const offered = `SELECT id FROM tables WHERE status = 'available' AND id IN (SELECT table_id FROM (${OPEN}))`;
-    expect(sql(offered).all()).toEqual([]);
+    const taken = `SELECT table_id FROM (${OPEN}) UNION SELECT table_id FROM held_orders`;
+    expect(sql(`SELECT id FROM tables WHERE status = 'available' AND id IN (${taken})`).all()).toEqual([]);
     expect(sql('SELECT table_id FROM held_orders GROUP BY table_id HAVING COUNT(*) > 1').all()).toEqual([]);
   }
   expect(sharedDepartures).toBeGreaterThan(5);

@@ -7,16 +7,12 @@ import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
 import { isPositiveInteger, isRecord, parseJson } from '../../rules/fields.ts';
 import { type Cart, isCartSized, sanitizeChargeSelection } from './held-cart-input.ts';
-import { activeOrdersOn, findTable, setTableStatus } from './occupancy.ts';
+import { activeOrdersOn, findHeldCart, findTable, setTableStatus } from './occupancy.ts';
 
 interface HeldCart extends Cart {
   id: string;
   /** When the table's cart was first saved. */
   heldAt: string;
-}
-
-export function findHeldCart(tableId: string): HeldOrderRow | undefined {
-  return sql<HeldOrderRow>('SELECT * FROM held_orders WHERE table_id = ?').get(tableId);
 }
 
 /** The newest save first. A row that cannot be read stays where it is and is only counted. */

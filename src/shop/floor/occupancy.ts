@@ -1,5 +1,5 @@
 /** Who sits at which table. Every operation that seats or frees a table does it here. */
-import type { DiningTableRow, OrderRow } from '../../db/rows/sales.ts';
+import type { DiningTableRow, HeldOrderRow, OrderRow } from '../../db/rows/sales.ts';
 import { sql, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { indexBy } from '../../rules/lists.ts';
@@ -28,6 +28,10 @@ export function activeOrdersByTable(): Map<string | null, OrderRow> {
   );
 }
 
+export function findHeldCart(tableId: string): HeldOrderRow | undefined {
+  return sql<HeldOrderRow>('SELECT * FROM held_orders WHERE table_id = ?').get(tableId);
+}
+
 /** A trigger drops the reservation's customer whenever the status leaves "reserved". */
 export function setTableStatus(tableId: string, status: DiningTableRow['status']): void {
   updateRow<DiningTableRow>('tables', tableId, { status, updated_at: now() });
@@ -39,5 +43,6 @@ export function occupyTable(tableId: string): void {
 
 /** An order is done with its table, if it had one. While another order is active there, the status stays. */
 export function freeTable(tableId: string | null, leavingOrderId: number): void {
-  if (tableId && activeOrdersOn(tableId).every(({ id }) => id === leavingOrderId)) setTableStatus(tableId, 'available');
+  if (!tableId || activeOrdersOn(tableId).some(({ id }) => id !== leavingOrderId)) return;
+  setTableStatus(tableId, findHeldCart(tableId) ? 'held' : 'available');
 }

@@ -7,8 +7,7 @@ import { type Fields, toNumber, toText } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { emit } from '../events.ts';
 import { listOrderItems, parseRowJson, requireOrder } from '../orders/records.ts';
-import { findHeldCart } from './held-carts.ts';
-import { activeOrdersOn, findTable, freeTable, occupyTable } from './occupancy.ts';
+import { activeOrdersOn, findHeldCart, findTable, freeTable, occupyTable } from './occupancy.ts';
 import { requireTable, type Viewer, viewTable } from './table-views.ts';
 
 export interface TableMove {
