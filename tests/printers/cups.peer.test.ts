@@ -61,7 +61,8 @@ afterAll(async () => {
 beforeEach(async () => {
   vi.stubEnv('MAS_BUILD', '');
   device = await startTcpPrinter();
-  cups('lpadmin', '-p', 'Bar58', '-v', `socket://127.0.0.1:${device.port}/?snmp=false`, '-E');
+  const uri = `socket://127.0.0.1:${device.port}/?snmp=false`;
+  cups('lpadmin', '-p', 'Bar58', '-v', uri, '-o', 'job-sheets-default=standard,standard', '-E');
 });
 
 describe.each([

@@ -86,6 +86,8 @@ export async function ippPrintRaw(
     queue,
     { tag: VALUE_TAG.nameWithoutLanguage, name: 'job-name', values: ['Pellic receipt'] },
     { tag: VALUE_TAG.mimeMediaType, name: 'document-format', values: [CUPS_RAW_DOCUMENT_FORMAT] },
+    // A queue may have banner pages, which a receipt printer would print as text.
+    { tag: VALUE_TAG.keyword, name: 'job-sheets', values: ['none'] },
   );
   const answer = await ippRequest(service, { ...call, operation: OP_PRINT_JOB, document, signal });
   const { statusCode, groups } = answer;

@@ -27,7 +27,8 @@ export async function printViaCups(
   }
 
   const path = newPayloadPath();
-  const args = [...(queue ? ['-d', queue] : []), '-o', 'raw', path];
+  // A queue may have banner pages, which a receipt printer would print as text.
+  const args = [...(queue ? ['-d', queue] : []), '-o', 'raw', '-o', 'job-sheets=none', path];
   try {
     const output = await withStagedFile(path, data, () =>
       system.run('lp', args, { timeout: SUBMIT_TIMEOUT_MS, signal }),
