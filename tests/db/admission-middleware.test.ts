@@ -1,30 +1,49 @@
-import { once } from 'node:events';
-import express, { type Response } from 'express';
-import { expect, it, onTestFinished } from 'vitest';
+import { createServer } from 'node:http';
+import { connect } from 'node:net';
+import express, { type RequestHandler, type Response } from 'express';
+import { expect, it } from 'vitest';
 import { databaseMaintenanceMiddleware } from '../../src/api/http/database-admission.ts';
 import {
   getActiveDatabaseRequestsCount,
   waitForDatabaseRequests,
   withDatabaseMaintenanceLock,
 } from '../../src/db/maintenance/admission.ts';
+import { listenForTest } from '../support/loopback.ts';
+
+async function serve(handler: RequestHandler): Promise<number> {
+  const server = createServer(express().use('/api', databaseMaintenanceMiddleware).use(handler));
+  return listenForTest(server);
+}
 
 /** Sends one request to a handler that does not answer, and gives the response that it holds open. */
-async function holdRequest(path: string, signal?: AbortSignal): Promise<Response> {
-  const app = express().use('/api', databaseMaintenanceMiddleware);
-  const held = new Promise<Response>((resolve) => app.use((_req, res) => resolve(res)));
-  const server = app.listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  onTestFinished(() => server.close().closeAllConnections());
-  const address = server.address();
-  fetch(`http://127.0.0.1:${typeof address === 'object' && address?.port}${path}`, { signal }).catch(() => {});
-  return held;
+function holdRequest(path: string, signal?: AbortSignal): Promise<Response> {
+  return new Promise((resolve, reject) => {
+    serve((_req, res) => resolve(res)).then(
+      (port) => void fetch(`http://127.0.0.1:${port}${path}`, { signal }).catch(() => {}),
+      reject,
+    );
+  });
 }
 
 it('makes a backup wait for a response that is still open', async () => {
   const res = await holdRequest('/api/orders');
-  const backup = withDatabaseMaintenanceLock(() => res.writableFinished);
+  const backup = withDatabaseMaintenanceLock(() => res.writableEnded);
   setImmediate(() => res.end());
   expect(await backup).toBe(true);
+});
+
+it('stops counting a request that has been answered, though its client never reads the answer', async () => {
+  const answered: string[] = [];
+  const port = await serve((req, res) => {
+    res.end(Buffer.alloc(32 * 1024 * 1024));
+    answered.push(req.url);
+  });
+  // The second answer waits for the end of the first.
+  const phone = connect(port, '127.0.0.1').pause();
+  phone.write(['/api/orders', '/api/tables'].map((path) => `GET ${path} HTTP/1.1\r\nHost: a\r\n\r\n`).join(''));
+  await expect.poll(() => answered).toEqual(['/api/orders', '/api/tables']);
+  expect(getActiveDatabaseRequestsCount()).toBe(0);
+  phone.destroy();
 });
 
 it('stops counting a request whose client has gone', async () => {

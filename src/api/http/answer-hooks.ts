@@ -1,4 +1,4 @@
-import type { RequestHandler } from 'express';
+import type { RequestHandler, Response } from 'express';
 import { log } from '../../platform/log.ts';
 import { fieldsOf } from '../../rules/fields.ts';
 import { emit } from '../../shop/events.ts';
@@ -9,8 +9,21 @@ import { recordFailure } from './failures.ts';
 const READING_METHODS = ['GET', 'HEAD', 'OPTIONS'];
 const UNMATCHED = '<unmatched>';
 
+/**
+ * Runs the hook as soon as the whole answer has been handed over, unless the client has gone by then. The event
+ * "finish" comes only when the client has read it, which may be during a restore, or never.
+ */
+export function onAnswered(res: Response, hook: () => void): void {
+  const { end } = res;
+  res.end = (...args: unknown[]) => {
+    Reflect.apply(end, res, args);
+    if (!res.req.socket.destroyed) hook();
+    return res;
+  };
+}
+
 export const announceFailedRequests: RequestHandler = (req, res, next) => {
-  res.once('finish', () => {
+  onAnswered(res, () => {
     if (res.statusCode < 500) return;
     const route = req.route ? apiRoutePattern(req.originalUrl, fieldsOf(req.route).path) : req.baseUrl || UNMATCHED;
     emit('requestFailed', { method: req.method, route, status: res.statusCode });
@@ -30,7 +43,7 @@ function apiRoutePattern(url: string, routePath: unknown): string {
 /** Records the server errors that no route has recorded itself. */
 export const captureUnhandledFailures: RequestHandler = (req, res, next) => {
   const path = req.path.toLowerCase();
-  res.once('finish', () => {
+  onAnswered(res, () => {
     if (res.statusCode < 500 || req.diagnosticsCaptured) return;
     if (!path.startsWith('/api/') || path.startsWith('/api/diagnostics')) return;
     try {
@@ -46,7 +59,7 @@ export const captureUnhandledFailures: RequestHandler = (req, res, next) => {
 export const announceWrites: RequestHandler = (req, res, next) => {
   const { method, path } = req;
   if (!READING_METHODS.includes(method) && path.toLowerCase().startsWith('/api/')) {
-    res.once('finish', () => {
+    onAnswered(res, () => {
       if (res.statusCode < 400) emit('writeAnswered', { path });
     });
   }

@@ -7,6 +7,8 @@ import {
 } from '../../db/maintenance/maintenance-handoff.ts';
 import { isLoopbackAddress } from '../../platform/ip-addresses.ts';
 import { withoutTrailingSlashes } from '../../rules/allowed-urls.ts';
+import { onAnswered } from './answer-hooks.ts';
+import type { Handler } from './router.ts';
 
 declare module 'express-serve-static-core' {
   interface Request {
@@ -27,7 +29,7 @@ const DATABASE_MAINTENANCE_ROUTES = new Set([
   'POST /api/db-tools/currency-reset',
 ]);
 
-/** Counts every `/api` request until its response ends, and turns requests away during maintenance and shutdown. */
+/** Counts every `/api` request until it is answered, and turns requests away during maintenance and shutdown. */
 export function databaseMaintenanceMiddleware(req: Request, res: Response, next: NextFunction): void {
   const path = `${req.baseUrl}${req.path}`.toLowerCase();
   if (!path.startsWith('/api')) {
@@ -49,8 +51,10 @@ export function databaseMaintenanceMiddleware(req: Request, res: Response, next:
   if (DATABASE_MAINTENANCE_ROUTES.has(`${method} ${withoutTrailingSlashes(path)}`)) {
     handedOver?.release();
   } else {
-    req.databaseAdmissionReservation = handedOver ?? new DatabaseAdmissionReservation();
-    req.leaveDatabaseAdmission = releaseWhenEnded(res, req.databaseAdmissionReservation);
+    const reservation = handedOver ?? new DatabaseAdmissionReservation();
+    req.databaseAdmissionReservation = reservation;
+    req.leaveDatabaseAdmission = () => reservation.releaseAll();
+    releaseWhenAnswered(res, reservation);
   }
   next();
 }
@@ -62,15 +66,26 @@ function takeHandoff(req: Request): DatabaseAdmissionReservation | null {
   return consumeDatabaseMaintenanceHandoff(token);
 }
 
-function releaseWhenEnded(res: Response, reservation: DatabaseAdmissionReservation): () => void {
+function releaseWhenAnswered(res: Response, reservation: DatabaseAdmissionReservation): void {
   let isHeld = true;
   const release = () => {
-    res.off('finish', release).off('close', release);
     if (isHeld) reservation.release();
     isHeld = false;
   };
+  onAnswered(res, release);
   // When the client has left while its body was being read, no event will follow.
   if (res.req.socket.destroyed) release();
-  else res.on('finish', release).on('close', release);
-  return release;
+  else res.once('close', release);
+}
+
+/**
+ * For a handler that needs the database only until its first wait, which is for something slow, such as a printer.
+ * Maintenance does not wait with it.
+ */
+export function leavingAtFirstWait(handler: Handler): Handler {
+  return (req, res) => {
+    const result = handler(req, res);
+    req.leaveDatabaseAdmission?.();
+    return result;
+  };
 }

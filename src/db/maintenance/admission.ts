@@ -54,6 +54,11 @@ export class DatabaseAdmissionReservation {
     activeRequests -= 1;
     releaseWaiters();
   }
+
+  /** Ends every hold, also that of the listener which forwarded the request and only waits for its answer. */
+  releaseAll(): void {
+    while (!this.isReleased()) this.release();
+  }
 }
 
 export function isDatabaseMaintenanceActive(): boolean {
