@@ -68,7 +68,15 @@ it('lists the printers of Windows, be they one or many', async () => {
   const bar = { Name: ' Bar TM-T88V ', DriverName: 'Receipt', Default: true, PrinterStatus: 5 };
   const windows = (listed: unknown) => detect('win32', { powershell: JSON.stringify(listed) });
   expect(await windows(bar)).toMatchObject([
-    { name: 'Bar TM-T88V', model: 'TM-T88', driver: 'Receipt', status: 'idle', isDefault: true, connectionType: 'usb' },
+    {
+      name: 'Bar TM-T88V',
+      model: 'TM-T88',
+      driver: 'Receipt',
+      status: 'idle',
+      isDefault: true,
+      connectionType: 'usb',
+      paperWidth: 'cols-42',
+    },
   ]);
   expect(await windows([{ Name: '' }, { Name: 'http://x', DriverName: 'Star', PrinterStatus: 7 }])).toMatchObject([
     { make: 'Star', status: 'offline', connectionType: 'usb' },

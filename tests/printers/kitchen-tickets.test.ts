@@ -61,6 +61,20 @@ it('prints each pending line once, at the oldest station that takes its category
   expect([front, bar, grill].map(({ jobs }) => jobs.length)).toEqual([2, 1, 1]);
 });
 
+it('loses nothing on a printer that takes one connection at a time, whatever it is called', async () => {
+  const front = await connectPrinter(shop.owner, { is_default: true });
+  const sameDevice = { port: front.port, ip_address: 'localhost' };
+  addStation('Taps', front.id, menu.drinks);
+  addStation('Grill', (await addPrinter(shop.owner, sameDevice)).id, menu.food);
+  const order = await mixedOrder();
+  await Promise.all([
+    printKot({ orderId: order.id }).ok(),
+    printKot({ orderId: order.id, stationName: 'Pass' }).ok(),
+    shop.owner.post('/api/printers/print-bill', { orderId: order.id }).ok(),
+  ]);
+  await expect.poll(() => front.jobs.length, { timeout: 10_000 }).toBe(5);
+});
+
 it('answers for a dead station, records it without its address, and prints the rest', async () => {
   const front = await connectPrinter(shop.owner);
   addStation('Taps', (await addPrinter(shop.owner, { port: await closedPort() })).id, menu.drinks);
@@ -93,10 +107,11 @@ it('refuses in order: the switch, a scheduled order, no printer, no order', asyn
   expect((await printKot({})).status).toBe(403);
 });
 
-it('prints a released order by itself when the shop wants that', async () => {
+it('prints a released order by itself when the shop wants that, and says so only if every ticket printed', async () => {
   const front = await connectPrinter(shop.owner);
-  const release = async (product: { id: string }) => {
-    const { id } = await placeOrder(shop.owner, [line(product)], { scheduled_for: '2026-03-10T09:00' });
+  const release = async (...products: { id: string }[]) => {
+    const lines = products.map((product) => line(product));
+    const { id } = await placeOrder(shop.owner, lines, { scheduled_for: '2026-03-10T09:00' });
     return (await shop.owner.post(`/api/orders/${id}/release`).ok()).kot_auto_printed;
   };
   expect(await release(menu.tea)).toBe(false);
@@ -104,6 +119,7 @@ it('prints a released order by itself when the shop wants that', async () => {
   expect(await release(menu.cake)).toBe(true);
   expect(itemsOf(await front.nextPaper())).toEqual(['Cake']);
 
-  await addPrinter(shop.owner, { port: await closedPort(), is_default: true });
-  expect(await release(menu.cake)).toBe(false);
+  addStation('Taps', (await addPrinter(shop.owner, { port: await closedPort() })).id, menu.drinks);
+  expect(await release(menu.cake, menu.tea)).toBe(false);
+  expect(itemsOf(await front.nextPaper())).toEqual(['Cake']);
 });

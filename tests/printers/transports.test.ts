@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { createServer, Socket } from 'node:net';
 import { dirname } from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { classifyPrintFailure } from '../../src/printers/failure-classes.ts';
@@ -9,7 +9,7 @@ import { dispatchPrint } from '../../src/printers/transports/dispatch.ts';
 import { printViaNetwork } from '../../src/printers/transports/network.ts';
 import { sanitizePowerShellStderr } from '../../src/printers/windows/error-stream.ts';
 import { listenForTest, startHttpPeer, startTcpPrinter } from '../support/loopback.ts';
-import { closedPort } from '../support/printers.ts';
+import { closedPort, switchedOffPort } from '../support/printers.ts';
 import { useRegister } from '../support/register.ts';
 
 useRegister();
@@ -30,6 +30,50 @@ describe('raw TCP', () => {
     expect(await printViaNetwork('127.0.0.1', printer.port, data)).toEqual({ ok: true });
     expect(performance.now() - start).toBeGreaterThan(180);
     expect((await printer.nextJob()).equals(data)).toBe(true);
+  });
+
+  it('sends one job at a time to each address, and none that was cancelled while it waited', async () => {
+    const printer = await startTcpPrinter();
+    const shutdown = new AbortController();
+    const print = (text: string, host: string, signal?: AbortSignal) =>
+      printViaNetwork(host, printer.port, Buffer.from(text), signal);
+    const first = print('first', '127.0.0.1');
+    const cancelled = print('cancelled', '127.0.0.1', shutdown.signal);
+    const last = print('last', 'localhost');
+    shutdown.abort();
+    expect((await cancelled).detail).toBe('Print cancelled during shutdown');
+    expect(await Promise.all([first, last])).toEqual([{ ok: true }, { ok: true }]);
+    expect([await printer.nextJob(), await printer.nextJob()].map(String)).toEqual(['first', 'last']);
+    expect(printer.jobs).toHaveLength(2);
+  });
+
+  it('goes on to the next job when a printer never closes its connection', async () => {
+    const jobs: string[] = [];
+    const port = await listenForTest(
+      createServer({ allowHalfOpen: true }, (socket) => {
+        // It keeps talking, so that its connection never counts as idle.
+        const chatter = setInterval(() => socket.write('.'), 5);
+        socket.on('error', () => {}).on('close', () => clearInterval(chatter));
+        socket.on('data', (bytes) => jobs.push(String(bytes)));
+      }),
+    );
+    const print = (text: string) =>
+      printViaNetwork('127.0.0.1', port, Buffer.from(text), undefined, { idleTimeoutMs: 1000 });
+    expect(await Promise.all([print('one'), print('two')])).toEqual([{ ok: true }, { ok: true }]);
+    await expect.poll(() => jobs, { timeout: 10_000 }).toEqual(['one', 'two']);
+  });
+
+  it('tries a printer that is off once for all who wait for it, and keeps no other printer waiting', async () => {
+    const off = await switchedOffPort();
+    const idleTimeoutMs = 3000;
+    const attempts = vi.spyOn(Socket.prototype, 'connect');
+    const waiting = [1, 2, 3, 4].map(() => printViaNetwork('127.0.0.1', off, BYTES, undefined, { idleTimeoutMs }));
+    const printer = await startTcpPrinter();
+    expect(await Promise.race([...waiting, printViaNetwork('127.0.0.1', printer.port, BYTES)])).toEqual({ ok: true });
+    for (const { detail } of await Promise.all(waiting))
+      expect(detail).toBe(`Timed out connecting to 127.0.0.1:${off}`);
+    expect(attempts.mock.calls.filter(([port]) => Number(port) === off)).toHaveLength(1);
+    attempts.mockRestore();
   });
 
   it('gives up on a printer that stops reading', async () => {

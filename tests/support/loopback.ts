@@ -4,6 +4,8 @@ import { createServer as createTcpServer, type Server, type Socket } from 'node:
 import { buffer } from 'node:stream/consumers';
 import { onTestFinished, vi } from 'vitest';
 
+const PRINTING_MS = 20;
+
 /** Listens on a free loopback port until the current test ends. */
 export async function listenForTest(server: Server): Promise<number> {
   const sockets = new Set<Socket>();
@@ -18,14 +20,27 @@ export async function listenForTest(server: Server): Promise<number> {
   return address.port;
 }
 
-/** A network printer: every connection that sends bytes is one job. */
+/**
+ * A network printer. Every connection that sends bytes is one job. As real ones do, it takes one connection at a time,
+ * closes it when the job is on paper, and drops whoever comes before that.
+ */
 export async function startTcpPrinter() {
   const jobs: Buffer[] = [];
-  const server = createTcpServer((socket) => {
-    buffer(socket).then(
-      (job) => job.length > 0 && jobs.push(job),
-      () => {},
-    );
+  let isPrinting = false;
+  const server = createTcpServer({ allowHalfOpen: true }, (socket) => {
+    if (isPrinting) return socket.on('error', () => {}).resetAndDestroy();
+    isPrinting = true;
+    const received: Buffer[] = [];
+    return socket
+      .on('error', () => {})
+      .on('close', () => {
+        isPrinting = false;
+      })
+      .on('data', (bytes) => received.push(bytes))
+      .on('end', () => {
+        if (received.length > 0) jobs.push(Buffer.concat(received));
+        setTimeout(() => socket.end(), PRINTING_MS);
+      });
   });
   let taken = 0;
   return {

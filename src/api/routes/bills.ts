@@ -108,12 +108,15 @@ function postPayments(req: ApiRequest) {
   return payLines(req, req.body, requirePaymentList(req.body.payments));
 }
 
-function payLines(req: ApiRequest, body: Fields, lines: unknown[]) {
+async function payLines(req: ApiRequest, body: Fields, lines: unknown[]) {
   const offer = { pin: body.override_pin, address: clientAddress(req), approverId: namedApprovers(body)[0] };
-  return takePayment(
+  const { answer, kitchenTicket } = await takePayment(
     { billId: idOf(req), lines, customerId: body.customer_id },
     { userId: userIdOf(req), idempotencyKey: idempotencyKeyOf(req), offer },
   );
+  req.leaveDatabaseAdmission?.();
+  await kitchenTicket;
+  return answer;
 }
 
 async function postDiscount(req: ApiRequest) {

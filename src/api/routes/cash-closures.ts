@@ -2,6 +2,7 @@ import { printClosure } from '../../printers/requests/z-report.ts';
 import { closeDay } from '../../shop/closing/day-close.ts';
 import { listMovementsOfDay, recordMovement, voidMovement } from '../../shop/drawer/movements.ts';
 import { created } from '../http/answer.ts';
+import { leavingAtFirstWait } from '../http/database-admission.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { plainFailures } from '../http/plain-failures.ts';
@@ -26,7 +27,7 @@ export const cashClosureRoutes = router([
   ['POST', '/movements', manageMovements, failing(FAILURES.record, postMovement)],
   ['POST', '/movements/:id/void', voidMovements, failing(FAILURES.void, postVoid)],
   ['POST', '/', requirePermission('cash.day-close'), failing(FAILURES.close, postDayClose)],
-  ['POST', '/:id/print', requirePermission('printing.execute'), failing(FAILURES.print, postPrint)],
+  ['POST', '/:id/print', requirePermission('printing.execute'), failing(FAILURES.print, leavingAtFirstWait(postPrint))],
 ]);
 
 function getMovements(req: ApiRequest) {

@@ -19,6 +19,7 @@ import type { Fields } from '../../rules/fields.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { RegionalNotConfiguredError } from '../../rules/regional/regional-snapshot.ts';
 import { created } from '../http/answer.ts';
+import { leavingAtFirstWait } from '../http/database-admission.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requireAnyPermission, requirePermission } from '../http/permission-guards.ts';
 import { missingCountryAsCode } from '../http/plain-failures.ts';
@@ -41,7 +42,7 @@ const MENU: FailurePolicy = {
 
 export const printerRoutes = router([
   ['GET', '/', requireAnyPermission('printers.manage', 'printing.execute'), getPrinters],
-  ['GET', '/detect', manage, getDetected],
+  ['GET', '/detect', manage, leavingAtFirstWait(getDetected)],
   ['GET', '/supported', manage, () => ({ printers: getSupportedPrinterProfiles() })],
   ['GET', '/delivery-slip-payment/:orderId', print, failing(SLIP_PAYMENT, getSlipPayment)],
   ['GET', '/:id', manage, (req) => ({ printer: getPrinter(idOf(req)) })],
@@ -63,10 +64,11 @@ type PrintRequest = (body: Fields, signal: AbortSignal | undefined, req: ApiRequ
 
 /** The request's signal cuts a send short when the register shuts down. */
 function printing(operation: PrintRequest, failures: FailurePolicy = {}): Handler {
-  return failing(failures, async (req) => ({
+  const answer = async (req: ApiRequest) => ({
     success: true,
     ...(await operation(bodyOf(req), getHttpRequestSignal(req), req)),
-  }));
+  });
+  return failing(failures, leavingAtFirstWait(answer));
 }
 
 /** An order cannot exist without a country, so a missing country is a server error here, not the caller's mistake. */

@@ -1,5 +1,6 @@
 /** The handlers of the order routes that reschedule and release a waiting order. */
 import { releaseOrderNow, rescheduleOrder } from '../../shop/scheduling/waiting-orders.ts';
+import { leavingAtFirstWait } from '../http/database-admission.ts';
 import { bodyOf, idOf, userIdOf } from '../http/request.ts';
 import { failing } from '../http/router.ts';
 
@@ -7,6 +8,7 @@ export const patchSchedule = failing({ logAs: '[Orders] Schedule update error:' 
   order: rescheduleOrder(idOf(req), bodyOf(req).scheduled_for, userIdOf(req)),
 }));
 
-export const postRelease = failing({ logAs: '[Orders] Release error:' }, (req) =>
-  releaseOrderNow(idOf(req), userIdOf(req)),
+export const postRelease = failing(
+  { logAs: '[Orders] Release error:' },
+  leavingAtFirstWait((req) => releaseOrderNow(idOf(req), userIdOf(req))),
 );

@@ -14,6 +14,8 @@ export interface JobOptions {
   /** The default print target when absent. */
   targetPrinter?: PrintTarget;
   signal?: AbortSignal;
+  /** An earlier job, which is to leave before this one. */
+  after?: Promise<unknown>;
 }
 
 export interface Printout {

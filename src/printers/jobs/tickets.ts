@@ -26,6 +26,7 @@ export function printKOT(ticket: Ticket & { stationName: string }, options: JobO
     const paper = paperFor(printer, ticket);
     const printout = await rasterizeIfEnabled('kot', layOut(nativePaper(paper)), layOut, paper);
     log.info('[Printer] KOT data length:', printout.data.length, 'bytes');
+    await options.after;
     return send(printer, printout, options.signal);
   });
 }

@@ -46,7 +46,7 @@ export async function printKitchenTickets(body: Fields, signal?: AbortSignal) {
   return { warnings: results.flatMap(({ warnings = [] }) => warnings) };
 }
 
-/** Tells whether any ticket printed. Never rejects: the order stays released even if printing fails. */
+/** Tells whether every ticket printed. Never rejects: the order stays released even if printing fails. */
 export async function autoPrintReleasedOrderKot(orderId: number): Promise<boolean> {
   try {
     if (!isKotPrintingEnabled() || !isSettingTrue('auto_print_kot') || !getPrinterConfig()) return false;
@@ -58,7 +58,8 @@ export async function autoPrintReleasedOrderKot(orderId: number): Promise<boolea
       arabicShaping: shaping === null ? undefined : shaping === 'true',
     };
     const groups = routeItemsToStations(pendingAmong(getEffectiveOrderItems(orderId)));
-    return (await printGroups(order, groups, text)).some(({ ok }) => ok);
+    const results = await printGroups(order, groups, text);
+    return results.length > 0 && results.every(({ ok }) => ok);
   } catch (error) {
     log.error('[Scheduled Release KOT] Automatic KOT print failed:', error);
     return false;
@@ -101,15 +102,27 @@ function categoryOf({ product_id }: Fields): string | null | undefined {
   return sqlValue<string | null>('SELECT category_id FROM products WHERE id = ?').get(toText(product_id));
 }
 
-/** Prints one after another. A station that fails does not stop the others. */
-async function printGroups(row: OrderRow, groups: readonly StationGroup[], text: TextOptions, signal?: AbortSignal) {
+/**
+ * Lays out every ticket before the first one is sent, so that nothing is read from the database once a printer keeps the
+ * request waiting. A printer gets its tickets one after another. One that fails, or is off, does not hold up the others.
+ */
+function printGroups(
+  row: OrderRow,
+  groups: readonly StationGroup[],
+  text: TextOptions,
+  signal?: AbortSignal,
+): Promise<DetailedPrintResult[]> {
   const table = row.table_id ? findTable(row.table_id) : undefined;
   const order = { ...row, table: { name: table?.number }, customer: { name: findOrderCustomer(row)?.name } };
   const language = resolveTenantKotLanguage();
-  const results: DetailedPrintResult[] = [];
-  for (const { stationName, items, printer } of groups.filter((group) => group.items.length > 0)) {
+  const latest = new Map<PrintTarget['id'] | undefined, Promise<unknown>>();
+  const tickets = groups.filter((group) => group.items.length > 0);
+  const results = tickets.map(({ stationName, items, printer: targetPrinter = getPrinterConfig() }) => {
     const ticket = { order, items, stationName, language, ...text };
-    results.push(await printKOTDetailed(ticket, { targetPrinter: printer, signal }));
-  }
-  return results;
+    const after = latest.get(targetPrinter?.id);
+    const result = printKOTDetailed(ticket, { targetPrinter, signal, after });
+    latest.set(targetPrinter?.id, result);
+    return result;
+  });
+  return Promise.all(results);
 }

@@ -10,7 +10,7 @@ import { printViaUSBWindows } from './windows-spooler.ts';
 export const NO_ADDRESS = 'No IP address configured';
 const NO_USB_IN_STORE_BUILD = 'USB printers are not supported in the App Store build. Use a network printer.';
 
-/** Sends the bytes at once. There is no queue, lock or retry: the printer or the system's own queue orders the jobs. */
+/** Sends the bytes once, without a retry. A network printer gets one job at a time, and a queue orders its own. */
 export async function dispatchPrint(
   printer: PrintTarget,
   data: Uint8Array,

@@ -1,8 +1,11 @@
 /** Raw TCP. Nothing is read from the printer, so success means only that the system took every byte. */
-import { Socket } from 'node:net';
+import { lookup } from 'node:dns/promises';
+import { isIP, Socket } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
 import { log } from '../../platform/log.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { CANCELLED, failure, type PrintDispatchResult } from '../results.ts';
+import { takeTurn } from './printer-lines.ts';
 
 export const RAW_PRINT_PORT = 9100;
 
@@ -11,28 +14,81 @@ const NETWORK_PRINT_CHUNK_SIZE = 4096;
 const NETWORK_PRINT_CHUNK_DELAY_MS = 10;
 const IDLE_TIMEOUT_MS = 5000;
 
-export function printViaNetwork(
+interface Pacing {
+  readonly chunkDelayMs?: number;
+  readonly idleTimeoutMs?: number;
+}
+
+/** Waits for its turn at the printer. A job that is cancelled meanwhile is never sent. */
+export async function printViaNetwork(
   ip: string,
   port: number,
   data: Uint8Array,
   signal?: AbortSignal,
-  { chunkDelayMs = NETWORK_PRINT_CHUNK_DELAY_MS, idleTimeoutMs = IDLE_TIMEOUT_MS } = {},
+  { chunkDelayMs = NETWORK_PRINT_CHUNK_DELAY_MS, idleTimeoutMs = IDLE_TIMEOUT_MS }: Pacing = {},
 ): Promise<PrintDispatchResult> {
-  if (signal?.aborted) return Promise.resolve(failure(CANCELLED));
+  const addresses = signal?.aborted ? [] : await addressesOf(ip, idleTimeoutMs, signal);
+  if (signal?.aborted) return failure(CANCELLED);
+  if (!addresses) return failure(`Timed out connecting to ${ip}:${port}`);
+
   return new Promise((resolve) => {
+    const cancel = () => resolve(failure(CANCELLED));
+    signal?.addEventListener('abort', cancel);
+    takeTurn(
+      addresses.map((address) => `${address}:${port}`),
+      async (unreachable) => {
+        signal?.removeEventListener('abort', cancel);
+        if (signal?.aborted) return undefined;
+        if (!unreachable) return sendJob({ ip, port, data, signal, chunkDelayMs, idleTimeoutMs }, resolve);
+        resolve(unreachable);
+        return unreachable;
+      },
+    );
+  });
+}
+
+/** Undefined when nobody answers for the name in time. An unknown name is left to the connection, which reports it. */
+async function addressesOf(host: string, limitMs: number, signal?: AbortSignal): Promise<string[] | undefined> {
+  if (isIP(host)) return [host];
+  const found = lookup(host, { all: true }).then(
+    (answers) => answers.map(({ address }) => address),
+    () => [host],
+  );
+  return Promise.race([found, pause(limitMs, undefined, { signal, ref: false }).catch(() => undefined)]);
+}
+
+interface Job extends Required<Pacing> {
+  readonly ip: string;
+  readonly port: number;
+  readonly data: Uint8Array;
+  readonly signal?: AbortSignal;
+}
+
+/**
+ * Gives `answer` the result. The promise settles when the printer is free for the next connection, and then holds the
+ * failure if this one was never made.
+ */
+function sendJob(
+  { ip, port, data, signal, chunkDelayMs, idleTimeoutMs }: Job,
+  answer: (result: PrintDispatchResult) => void,
+): Promise<PrintDispatchResult | undefined> {
+  return new Promise((free) => {
     const socket = new Socket();
     let phase: 'connecting' | 'writing' = 'connecting';
-    let pause: NodeJS.Timeout | undefined;
+    let timer: NodeJS.Timeout | undefined;
+    let unreachable: PrintDispatchResult | undefined;
 
     function settle(result: PrintDispatchResult): void {
-      clearTimeout(pause);
+      clearTimeout(timer);
       signal?.removeEventListener('abort', cancel);
-      resolve(result);
+      answer(result);
     }
 
     function fail(detail: string): void {
+      const result = failure(detail);
+      if (phase === 'connecting' && !signal?.aborted) unreachable ??= result;
       socket.destroy();
-      settle(failure(detail));
+      settle(result);
     }
 
     function cancel(): void {
@@ -51,10 +107,12 @@ export function printViaNetwork(
         // A failed write destroys the socket, and its error event settles the call.
         if (error || socket.destroyed) return;
         if (end < data.length) {
-          pause = setTimeout(() => sendFrom(end), chunkDelayMs);
+          timer = setTimeout(() => sendFrom(end), chunkDelayMs);
         } else {
           socket.end();
           settle({ ok: true });
+          // The printer closes the connection when it has taken the job. One that never does must not stop the next.
+          timer = setTimeout(() => free(undefined), idleTimeoutMs).unref();
         }
       });
     }
@@ -62,7 +120,10 @@ export function printViaNetwork(
     signal?.addEventListener('abort', cancel);
     socket.setTimeout(idleTimeoutMs, () => fail(`Timed out ${phase} to ${ip}:${port}`));
     socket.on('error', failOn);
-    socket.on('close', () => fail('Network error: the printer disconnected'));
+    socket.on('close', () => {
+      fail('Network error: the printer disconnected');
+      free(unreachable);
+    });
     try {
       socket.connect(port, ip, () => {
         phase = 'writing';

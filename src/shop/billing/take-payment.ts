@@ -26,7 +26,13 @@ const inFlightPaymentAttempts = new Map<
   KeyedRequest & { committed: Promise<PaymentBatchResult | undefined> }
 >();
 
-export async function takePayment(request: PaymentRequest, payer: Payer): Promise<PaymentBatchResult | Fields> {
+interface TakenPayment {
+  readonly answer: PaymentBatchResult | Fields;
+  /** Settles when a pay-first order has been printed for the kitchen, or could not be. It no longer uses the database. */
+  readonly kitchenTicket?: Promise<void>;
+}
+
+export async function takePayment(request: PaymentRequest, payer: Payer): Promise<TakenPayment> {
   const { userId, idempotencyKey: key } = payer;
   if (key === null) return pay(request, payer, null);
   const keyed: KeyedRequest = {
@@ -40,12 +46,12 @@ export async function takePayment(request: PaymentRequest, payer: Payer): Promis
 
   for (;;) {
     const stored = findStoredAnswer(keyed);
-    if (stored) return stored;
+    if (stored) return { answer: stored };
     const running = inFlightPaymentAttempts.get(slot);
     if (!running) break;
     assertSameRequest(keyed, running);
     const result = await running.committed;
-    if (result) return result;
+    if (result) return { answer: result };
   }
 
   let announce: (result?: PaymentBatchResult) => void = () => {};
@@ -66,7 +72,7 @@ async function pay(
   { userId, offer }: Payer,
   keyed: KeyedRequest | null,
   onCommit?: (result: PaymentBatchResult) => void,
-): Promise<PaymentBatchResult> {
+): Promise<TakenPayment> {
   const override = offersPin(offer) ? await verifyOverride(request, offer) : undefined;
   const result = withTxn(() => {
     const prepared = preparePaymentBatch(request);
@@ -76,8 +82,8 @@ async function pay(
     return applied;
   });
   onCommit?.(result);
-  if (result.orderFullyPaid) await handlePostPaymentRelease(result.bill.order_id, userId);
-  return result;
+  const kitchenTicket = result.orderFullyPaid ? handlePostPaymentRelease(result.bill.order_id, userId) : undefined;
+  return { answer: result, kitchenTicket };
 }
 
 /** The PIN is not checked when the bill is already paid and the request adds no money. */
