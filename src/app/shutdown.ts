@@ -7,6 +7,7 @@ import { beginDatabaseShutdown, waitForDatabaseRequests } from '../db/maintenanc
 import { log } from '../platform/log.ts';
 import { stopMdns } from '../platform/mdns.ts';
 import { stopReaders } from '../reads/pool.ts';
+import { finishTickets } from '../shop/scheduling/release-sweep.ts';
 import { runtime } from './runtime.ts';
 import { BACKGROUND_SERVICES, LISTENER_COMPANIONS, type ListedService, SERVICES } from './services.ts';
 import { runShutdownSteps, type ShutdownStep } from './shutdown-steps.ts';
@@ -26,6 +27,7 @@ const SHUTDOWN_STEPS: readonly ShutdownStep[] = [
   usingDatabase('WhatsApp', () => SERVICES.WhatsApp.stop()),
   { name: 'Bonjour', run: stopMdns },
   usingDatabase('HTTP handler cleanup', () => waitForHttpShutdownWork()),
+  { name: 'kitchen tickets', run: finishTickets },
   usingDatabase('long reads', stopReaders),
   usingDatabase('database admission', beginDatabaseShutdown),
   usingDatabase('database requests', () => waitForDatabaseRequests()),

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { getDatabase } from '../../src/db/connection.ts';
+import { announceReplacement, getDatabase } from '../../src/db/connection.ts';
 import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql, sqlValue } from '../../src/db/sql.ts';
@@ -7,6 +7,7 @@ import { listOrderItems, requireOrder } from '../../src/shop/orders/records.ts';
 import { releasedOrderPrinter, releaseScheduledOrder } from '../../src/shop/scheduling/release.ts';
 import {
   DUE_ORDERS_SQL,
+  finishTickets,
   startScheduledOrderSweep,
   stopScheduledOrderSweep,
   triggerScheduledOrderSweep,
@@ -14,7 +15,7 @@ import {
 import { clock } from '../support/clock.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
 import { billOrder, line, payBill, placeOrder } from '../support/sale.ts';
-import { useShop } from '../support/shop.ts';
+import { APPROVAL_PINS, useShop } from '../support/shop.ts';
 
 let menu: Menu;
 const shop = useShop({
@@ -30,6 +31,16 @@ beforeEach(() => {
   printTicket.mockClear();
   releasedOrderPrinter.provide(printTicket);
 });
+
+/** The next ticket waits until the returned function lets it fail. */
+function switchPrinterOff(): () => void {
+  let giveUp = () => {};
+  const printed = new Promise<boolean>((resolve) => {
+    giveUp = () => resolve(false);
+  });
+  printTicket.mockReturnValueOnce(printed);
+  return giveUp;
+}
 
 /** Two cakes, and three coffees with two oat milks each, for an hour from now. */
 async function schedule(changes: Record<string, unknown> = {}): Promise<number> {
@@ -97,6 +108,29 @@ describe('the sweep', () => {
     await expect.poll(() => requireOrder(late).release_status).toBe('released');
     stopScheduledOrderSweep();
     expect(audited('order_released')).toMatchObject([{ trigger: 'startup' }, { trigger: 'sweep' }]);
+  });
+
+  it('releases all that are due at once, and keeps nobody waiting for a printer that is off', async () => {
+    const ids = [await schedule(), await schedule(), await schedule()];
+    const giveUp = switchPrinterOff();
+    clock.advance({ hours: 1 });
+    expect((await triggerScheduledOrderSweep()).releasedIds).toEqual(ids);
+    expect(await withDatabaseMaintenanceLock(() => 'backed up')).toBe('backed up');
+    expect(printTicket.mock.calls).toEqual([[ids[0]]]);
+    giveUp();
+    await expect.poll(() => printTicket.mock.calls).toEqual(ids.map((id) => [id]));
+  });
+
+  it('prints nothing for an order that a restore has replaced meanwhile', async () => {
+    const ids = [await schedule(), await schedule()];
+    const giveUp = switchPrinterOff();
+    clock.advance({ hours: 1 });
+    expect((await triggerScheduledOrderSweep()).releasedIds).toEqual(ids);
+    await expect.poll(() => printTicket.mock.calls).toHaveLength(1);
+    announceReplacement();
+    giveUp();
+    await finishTickets();
+    expect(printTicket.mock.calls).toHaveLength(1);
   });
 
   it('blocks an order that fails unexpectedly and goes on, but rests during maintenance', async () => {
@@ -201,6 +235,26 @@ describe('payment', () => {
     sql('UPDATE orders SET total = total + 0.01 WHERE id = ?').run(short);
     clock.advance({ hours: 1 });
     expect(await triggerScheduledOrderSweep()).toMatchObject({ releasedIds: [settled], skippedIds: [short] });
+  });
+
+  it('is enough for the kitchen until all of it has been refunded', async () => {
+    const payFirst = { dispatch_policy: 'on_payment', scheduled_for: '2026-03-10T09:00' };
+    const [oneDishSoldOut, calledOff] = [await schedule(payFirst), await schedule(payFirst)];
+    const refund = (order_id: number, amount?: number) => {
+      const bill_id = sqlValue('SELECT id FROM bills WHERE order_id = ?').get(order_id);
+      const approval = { approver_id: shop.owner.id, override_pin: APPROVAL_PINS.owner };
+      return shop.owner.post('/api/refunds', { bill_id, amount, method: 'card', ...approval }).ok();
+    };
+    for (const id of [oneDishSoldOut, calledOff]) await pay(id);
+    await refund(oneDishSoldOut, 4);
+    await refund(calledOff, sqlValue<number>('SELECT total FROM orders WHERE id = ?').get(calledOff));
+
+    clock.advance({ hours: 1 });
+    expect(await triggerScheduledOrderSweep()).toMatchObject({
+      releasedIds: [oneDishSoldOut],
+      skippedIds: [calledOff],
+    });
+    expect((await release(calledOff)).body.code).toBe('ORDER_NOT_PAID');
   });
 
   it('locks the lines of a scheduled order', async () => {

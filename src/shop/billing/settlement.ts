@@ -11,7 +11,7 @@ import { awardStampsForOrder } from '../customers/stamps/earning.ts';
 import { emit } from '../events.ts';
 import { freeTable } from '../floor/occupancy.ts';
 import { findOrder, requireOrder } from '../orders/records.ts';
-import { isOrderSettledAndNonRefunded } from '../scheduling/order-payments.ts';
+import { isOrderPaidFor } from '../scheduling/order-payments.ts';
 import { releaseScheduledOrder } from '../scheduling/release.ts';
 import { creditBillCashback } from './cashback.ts';
 import { checkKitchenDeliveryStatus, type KitchenOverride } from './kitchen-gate.ts';
@@ -69,7 +69,7 @@ export async function handlePostPaymentRelease(orderId: number, actorUserId: str
 /** Tells whether the order is fully paid. A pay-first order is completed later, by its release or by the kitchen. */
 function reconcileOrderSettlement(order: OrderRow, at: string, actorUserId: string | null): boolean {
   const paysFirst = order.dispatch_policy === 'on_payment';
-  if (paysFirst ? !isOrderSettledAndNonRefunded(order.id) : hasOpenBill(order.id)) return false;
+  if (paysFirst ? !isOrderPaidFor(order.id) : hasOpenBill(order.id)) return false;
 
   if (order.checkout_stage === 'awaiting_payment') {
     updateRow<OrderRow>('orders', order.id, { checkout_stage: 'paid', updated_at: at });

@@ -1,7 +1,7 @@
 /** How far an order has been paid, as the kitchen release, the edit lock and settlement need to know it. */
 import { isList, isOneOf, parseJson } from '../../rules/fields.ts';
 import { findOrder } from '../orders/records.ts';
-import { evaluateOrderStatusPaymentBlock, listBillsWithRefunds } from './payment-evaluation.ts';
+import { type EvaluatedBill, evaluateOrderStatusPaymentBlock, listBillsWithRefunds } from './payment-evaluation.ts';
 
 const STATUSES_AFTER_PAYMENT = ['paid', 'partial', 'partially_paid', 'partially_refunded', 'refunded'];
 
@@ -24,6 +24,18 @@ export function isOrderSettledAndNonRefunded(orderId: number): boolean {
     bills.length > 0 &&
     uncoveredMinor === 0 &&
     bills.every((bill) => bill.paymentStatus === 'paid' && bill.unpaidBalanceMinor === 0 && bill.refundedMinor === 0)
+  );
+}
+
+/** Whether the kitchen may start on a pay-first order: it was paid in full, and some of it is not refunded. */
+export function isOrderPaidFor(orderId: number): boolean {
+  const order = findOrder(orderId);
+  if (!order) return false;
+  const { evaluatedBills: bills, uncoveredMinor } = evaluateOrderStatusPaymentBlock(order);
+  const wasPaid = ({ paymentStatus, unpaidBalanceMinor }: EvaluatedBill) =>
+    unpaidBalanceMinor === 0 && isOneOf(['paid', 'partially_refunded', 'refunded'], paymentStatus);
+  return (
+    uncoveredMinor === 0 && bills.every(wasPaid) && bills.some(({ paymentStatus }) => paymentStatus !== 'refunded')
   );
 }
 

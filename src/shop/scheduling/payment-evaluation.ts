@@ -7,7 +7,7 @@ import { sumOf } from '../../rules/lists.ts';
 import { type Minor, toMinor } from '../../rules/money.ts';
 import { getTenantMinorUnitFactor } from '../settings/regional.ts';
 
-interface EvaluatedBill {
+export interface EvaluatedBill {
   id: number;
   paymentStatus: BillRow['payment_status'];
   refundedMinor: Minor;

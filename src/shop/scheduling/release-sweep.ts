@@ -1,13 +1,17 @@
 /** Releases the orders whose time has come, and the pay-first orders whose own release after payment did not happen. */
+import { setTimeout as pause } from 'node:timers/promises';
+import { replacementSignal } from '../../db/connection.ts';
 import { isDatabaseMaintenanceActive, withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { sqlValue } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { findOrder } from '../orders/records.ts';
-import { blockOrder, type ReleaseResult, releaseScheduledOrder, type SweepTrigger } from './release.ts';
+import { blockOrder, printReleased, type Release, releaseWithoutTicket, type SweepTrigger } from './release.ts';
 
 const SCHEDULED_SWEEP_INTERVAL_MS = 10_000;
+/** Half of what a step of the shutdown may take. */
+const LAST_TICKETS_MS = 5000;
 const UNEXPECTED_FAILURE = 'Automatic release failed due to an unexpected error. Staff can retry release manually.';
 
 /**
@@ -34,6 +38,8 @@ const systemClock: Clock = () => Date.now();
 
 let timer: NodeJS.Timeout | undefined;
 let sweepInFlight: Promise<SweepSummary> | undefined;
+/** Settles when the last ticket of a released order has been printed. */
+let tickets: Promise<unknown> = Promise.resolve();
 
 /** Sweeps at once, for what fell due while the register was off, and then at every interval. */
 export function startScheduledOrderSweep(intervalMs = SCHEDULED_SWEEP_INTERVAL_MS, clock = systemClock): void {
@@ -46,6 +52,11 @@ export function startScheduledOrderSweep(intervalMs = SCHEDULED_SWEEP_INTERVAL_M
 export function stopScheduledOrderSweep(): void {
   clearInterval(timer);
   timer = undefined;
+}
+
+/** For the shutdown: gives the tickets that still wait a moment to reach the kitchen. */
+export async function finishTickets(): Promise<void> {
+  await Promise.race([tickets, pause(LAST_TICKETS_MS, undefined, { ref: false })]);
 }
 
 /**
@@ -73,11 +84,11 @@ export async function triggerScheduledOrderSweep(
   return run;
 }
 
-async function sweepDueScheduledOrders(trigger: SweepTrigger, nowMs: number): Promise<SweepSummary> {
+function sweepDueScheduledOrders(trigger: SweepTrigger, nowMs: number): SweepSummary {
   const due = sqlValue<number>(DUE_ORDERS_SQL).all(new Date(nowMs).toISOString());
   const summary = { ...emptySummary(), checkedCount: due.length };
   for (const id of due) {
-    const outcome = await releaseDueOrder(id, trigger, nowMs);
+    const outcome = releaseDueOrder(id, trigger, nowMs);
     if (outcome === 'released') summary.releasedIds.push(id);
     else if (outcome === 'blocked') summary.blockedIds.push(id);
     else summary.skippedIds.push(id);
@@ -85,14 +96,31 @@ async function sweepDueScheduledOrders(trigger: SweepTrigger, nowMs: number): Pr
   return summary;
 }
 
-async function releaseDueOrder(id: number, trigger: SweepTrigger, nowMs: number): Promise<ReleaseResult['outcome']> {
+function releaseDueOrder(id: number, trigger: SweepTrigger, nowMs: number): Release['outcome'] {
   try {
-    return (await releaseScheduledOrder(id, { trigger, nowMs })).outcome;
+    const release = releaseWithoutTicket(id, { trigger, nowMs });
+    if (release.outcome === 'released') printInTurn(release);
+    return release.outcome;
   } catch (error) {
     if (isDatabaseUnavailable(error) || isDatabaseMaintenanceActive()) throw error;
     log.error(`[Scheduled Orders] Unexpected sweep release error for order ${id} (${trigger}):`, error);
     return blockAfterFailure(id);
   }
+}
+
+/**
+ * The tickets go out one after another, when all due orders are released. So a printer that is off keeps neither another
+ * order from the kitchen's screens, nor a backup from its turn.
+ */
+function printInTurn(release: Release): void {
+  const replaced = replacementSignal();
+  tickets = tickets
+    .then(() =>
+      // The object keeps the promise from being awaited inside: only the layout of the ticket needs the database.
+      withDatabaseRequest(() => ({ printing: replaced.aborted ? undefined : printReleased(release) })),
+    )
+    .then(({ printing }) => printing)
+    .catch((error) => log.error(`[Scheduled Orders] No kitchen ticket for order ${release.order.id}:`, error));
 }
 
 /** Shows the order to staff, where it would otherwise fail unseen at every sweep. */

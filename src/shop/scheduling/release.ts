@@ -14,11 +14,11 @@ import { hasEnded } from '../../rules/orders/item-statuses.ts';
 import { emit } from '../events.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { requireOrder } from '../orders/records.ts';
-import { isOrderSettledAndNonRefunded } from './order-payments.ts';
+import { isOrderPaidFor, isOrderSettledAndNonRefunded } from './order-payments.ts';
 import { isCatalogOrStockHoldError, releaseLines } from './release-lines.ts';
 import { requireScheduledOrder, ScheduledOrderError } from './schedule.ts';
 
-/** Prints a released order's kitchen ticket if the store wants that, and tells whether it did. Never fails. */
+/** Prints a released order's kitchen tickets if the store wants that, and tells whether all printed. Never fails. */
 export const releasedOrderPrinter = seam<(orderId: number) => Promise<boolean>>(
   'the kitchen ticket of a released order',
 );
@@ -41,18 +41,26 @@ type Decision =
   | { outcome: 'blocked'; reason: string }
   | { outcome: 'skipped'; reason: SkipReason };
 
-export type ReleaseResult = Decision & { order: OrderRow; kotAutoPrinted: boolean };
+export type Release = Decision & { order: OrderRow };
+
+export async function releaseScheduledOrder(orderId: number | string, options: ReleaseOptions) {
+  const release = releaseWithoutTicket(orderId, options);
+  return { ...release, kotAutoPrinted: await printReleased(release) };
+}
 
 /** An order that the catalog no longer allows is not refused but blocked, and then moves on only by a manual release. */
-export async function releaseScheduledOrder(orderId: number | string, options: ReleaseOptions): Promise<ReleaseResult> {
+export function releaseWithoutTicket(orderId: number | string, options: ReleaseOptions): Release {
   const attempt = { ...options, nowMs: options.nowMs ?? Date.now() };
-  const result = withTxn(() => {
+  return withTxn(() => {
     const order = requireScheduledOrder(orderId);
     const decision = reasonToLeave(order, attempt) ?? releaseOrBlock(order, attempt);
     return { ...decision, order: requireOrder(order.id) };
   });
-  const kotAutoPrinted = result.outcome === 'released' && (await releasedOrderPrinter.get()(result.order.id));
-  return { ...result, kotAutoPrinted };
+}
+
+/** Uses the database only before it first waits. */
+export async function printReleased({ outcome, order }: Release): Promise<boolean> {
+  return outcome === 'released' && releasedOrderPrinter.get()(order.id);
 }
 
 export function blockOrder(orderId: number, reason: string, at: string): void {
@@ -69,7 +77,7 @@ function reasonToLeave(order: OrderRow, { trigger, nowMs }: Attempt): Decision |
   }
   if (order.release_status === 'released') return { outcome: 'already_released' };
 
-  if (order.dispatch_policy === 'on_payment' && !isOrderSettledAndNonRefunded(order.id)) {
+  if (order.dispatch_policy === 'on_payment' && !isOrderPaidFor(order.id)) {
     if (!manual) return skipped('awaiting_payment');
     throw new ScheduledOrderError(
       409,

@@ -9,7 +9,7 @@ import { emit } from '../events.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { type HydratedOrder, hydrateOrder } from '../orders/hydration.ts';
 import { requireOrder } from '../orders/records.ts';
-import { releaseScheduledOrder } from './release.ts';
+import { printReleased, releaseWithoutTicket } from './release.ts';
 import { isKitchenTimeGiven, readKitchenTime, requireScheduledOrder, ScheduledOrderError } from './schedule.ts';
 
 /** A blocked order takes the new time but stays blocked: the sweep would block it again for the same reason. */
@@ -47,11 +47,13 @@ export function rescheduleOrder(orderId: string, scheduledFor: unknown, actorUse
   return hydrateOrder(requireOrder(orderId));
 }
 
+/** Uses the database only before it first waits, which is for the kitchen's printer. */
 export async function releaseOrderNow(orderId: string, actorUserId: string) {
-  const result = await releaseScheduledOrder(orderId, { trigger: 'manual', actorUserId });
-  const order = hydrateOrder(result.order);
-  if (result.outcome === 'blocked') throw new Refusal(409, result.reason, { code: 'RELEASE_BLOCKED', order });
-  return { order, already_released: result.outcome === 'already_released', kot_auto_printed: result.kotAutoPrinted };
+  const release = releaseWithoutTicket(orderId, { trigger: 'manual', actorUserId });
+  const order = hydrateOrder(release.order);
+  if (release.outcome === 'blocked') throw new Refusal(409, release.reason, { code: 'RELEASE_BLOCKED', order });
+  const kot_auto_printed = await printReleased(release);
+  return { order, already_released: release.outcome === 'already_released', kot_auto_printed };
 }
 
 function assertWaiting(order: OrderRow): void {
