@@ -29,6 +29,8 @@ it.each([
     itemRows({ name: 'Flat white with honey', quantity: 2, amount: 7 }, grid(32)),
     ['Flat white with   2        $7.00', 'honey'],
   ],
+  [itemRows({ name: 'Iced latte', quantity: 2, amount: 7 }, grid(16)), ['Iced latte', '  2        $7.00']],
+  [itemRows({ name: 'Tea', quantity: 2, amount: 7 }, grid(18)), ['Tea 2        $7.00']],
   [itemRows({ name: 'Tea', quantity: 12345, amount: 7 }, grid(16)), ['Tea       12345 ', '           $7.00']],
   [itemRows({ name: 'Tea', quantity: 1234, amount: 7 }, grid(6)), ['Tea', '  1234', ' $7.00']],
   [

@@ -11,6 +11,8 @@ import { cutLabel, isRasterBound, normalizeText, rightAlign, truncate } from './
 import type { MoneyFormat } from './money-text.ts';
 
 export const QUANTITY_CELLS = 4;
+/** In a narrower column, a name that does not fit would be a stack of letters. */
+const LEAST_NAME_CELLS = 6;
 
 /** The item table: a name column, the quantity, and an amount column. */
 export interface ItemGrid {
@@ -95,19 +97,19 @@ export function itemRows(item: { name: string; quantity: number; amount: number 
   assertFinancialValueFitsColumns(quantity, columns, 'item quantity');
   assertFinancialValueFitsColumns(compact, columns, 'item amount');
 
-  const nameAndQuantity = (nameCells: number, quantityCells: number) => {
-    const [first = '', ...rest] = wrapIfNeeded(name, nameCells - 1);
-    return { first: padToDisplayCells(first, nameCells) + padToDisplayCells(quantity, quantityCells), rest };
-  };
+  const withQuantity = (text: string, nameCells: number, quantityCells: number) =>
+    padToDisplayCells(text, nameCells) + padToDisplayCells(quantity, quantityCells);
   if (nameLen >= 2 && quantity.length <= QUANTITY_CELLS) {
-    const { first, rest } = nameAndQuantity(nameLen, QUANTITY_CELLS);
-    const inline = besides(first, [amount, compact], columns);
-    if (inline) return [inline, ...rest];
+    const isAbove = nameLen < LEAST_NAME_CELLS && displayCellWidth(name) >= nameLen;
+    const [first = '', ...rest] = isAbove ? [] : wrapIfNeeded(name, nameLen - 1);
+    const inline = besides(withQuantity(first, nameLen, QUANTITY_CELLS), [amount, compact], columns);
+    if (inline) return [...(isAbove ? wrapIfNeeded(name, columns) : []), inline, ...rest];
   }
   const quantityCells = Math.max(QUANTITY_CELLS, quantity.length + 1);
-  if (columns - quantityCells >= 2) {
-    const { first, rest } = nameAndQuantity(columns - quantityCells, quantityCells);
-    return [first, ...rest, alone(compact, columns)];
+  const nameCells = columns - quantityCells;
+  if (nameCells >= 2) {
+    const [first = '', ...rest] = wrapIfNeeded(name, nameCells - 1);
+    return [withQuantity(first, nameCells, quantityCells), ...rest, alone(compact, columns)];
   }
   const figures = besides(quantity, [compact], columns) ?? [alone(quantity, columns), alone(compact, columns)];
   return wrapToDisplayCells(name, columns).concat(figures);

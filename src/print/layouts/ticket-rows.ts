@@ -1,11 +1,12 @@
 /** The rows that kitchen tickets and delivery slips have in common. Staff must be able to read them on any printer. */
-import { type OrderTypeLine, spellOutOrderType, type TicketRow } from '../documents/ticket-lines.ts';
+import { type OrderTypeLine, spellOutOrderType, type TicketAddon, type TicketRow } from '../documents/ticket-lines.ts';
 import type { DirectionalText, SemanticLabel } from '../documents/values.ts';
 import { mergeThermalCapabilities, shouldUseOrderTypeFallback, thermalTextFallback } from '../escpos/capabilities.ts';
 import { fillPlaceholders } from '../labels/placeholders.ts';
+import { wrapLine } from '../text/display-cells.ts';
 import { bold, centered, safePrinterText } from '../text/tokens.ts';
-import { isRasterBound, type Paper, truncate, truncateShapedLine } from './fitting.ts';
-import { addonLabel, quantitySuffix } from './money-rows.ts';
+import { isRasterBound, normalizeText, type Paper, truncateShapedLine } from './fitting.ts';
+import { quantitySuffix } from './money-rows.ts';
 import { present, type Row, rowOf, wrappedRow } from './sheet.ts';
 import { type TimeOptions, timeText } from './time-text.ts';
 import { labelled, labelOf, printed } from './wording.ts';
@@ -15,6 +16,7 @@ export interface TicketRenderOptions extends Paper, TimeOptions {
 }
 
 export const UNSUPPORTED_METADATA_PLACEHOLDER = '[UNSUPPORTED]';
+const ADDON_MARK = '  + ';
 const INSTRUCTION_MARK = '  >> ';
 
 const capabilitiesOf = (paper: Paper) => mergeThermalCapabilities(paper.capabilities, paper.arabicShaping);
@@ -70,27 +72,31 @@ export function timeRow(
   return headerRow(labelled(header.timeLabel, at(options.locale)), `Time: ${at('en-US')}`, options);
 }
 
-/** Wrapped, never cut: the end of an instruction may name an allergy. */
-function instructionRow(text: string, paper: Paper): Row {
-  const indent = INSTRUCTION_MARK.length;
-  const { lines } = wrappedRow(text, { ...paper, columns: paper.columns - indent });
+function markedRow(mark: string, text: string, lines: string[]): Row {
   return rowOf(
-    INSTRUCTION_MARK + text,
-    lines.map((line, i) => (i === 0 ? INSTRUCTION_MARK : ' '.repeat(indent)) + line),
+    mark + text,
+    lines.map((line, i) => (i === 0 ? mark : ' '.repeat(mark.length)) + line),
   );
 }
 
+function addonRow(addon: TicketAddon, { columns, capabilities }: Paper): Row {
+  const text = printed(addon) + quantitySuffix(addon.quantity);
+  const sent = normalizeText(text, capabilities);
+  const whole = isRasterBound(text, capabilities);
+  return markedRow(ADDON_MARK, text, whole ? [sent] : wrapLine(sent, columns - ADDON_MARK.length));
+}
+
+function instructionRow(text: string, paper: Paper): Row {
+  const { lines } = wrappedRow(text, { ...paper, columns: paper.columns - INSTRUCTION_MARK.length });
+  return markedRow(INSTRUCTION_MARK, text, lines);
+}
+
+/** Wrapped, never cut: the end of a dish may be its size, and that of an instruction an allergy. */
 export function kotItemLines(item: TicketRow, style: (line: string) => string, paper: Paper): Row[] {
-  const prefix = `${item.quantity}x  `;
-  const name = printed(item.name);
-  const addonRows = item.addons.map((addon) => {
-    const room = Math.max(1, paper.columns - 4 - quantitySuffix(addon.quantity).length);
-    const label = (text: string) => addonLabel({ name: text, quantity: addon.quantity });
-    return rowOf(label(printed(addon)), label(truncate(printed(addon), room, paper.capabilities)));
-  });
+  const dish = `${item.quantity}x  ${printed(item.name)}`;
   return present(
-    rowOf(prefix + name, style(prefix + truncateShapedLine(name, paper, paper.columns - prefix.length))),
-    ...addonRows,
+    rowOf(dish, style(normalizeText(dish, paper.capabilities))),
+    ...item.addons.map((addon) => addonRow(addon, paper)),
     item.specialInstructions && instructionRow(printed(item.specialInstructions), paper),
   );
 }

@@ -53,13 +53,27 @@ Time: 3:05:06 PM
 `);
   });
 
-  it('cuts an Arabic dish on a printer that shapes it, but no number', () => {
+  it('tells two kinds of an add-on apart in extra-large text', () => {
+    const printer = resolvePrinterContext({ paper_width: '58mm', text_size: 'extra_large' });
+    const addons = [{ name: 'Extra shot decaf' }, { name: 'Extra shot regular', quantity: 2 }];
+    const items = [{ product_name: 'Latte', quantity: 1, addons }];
+    expect(paperOf(renderKotViaDocument(SAMPLE_ORDER, items, 'Bar', printer))).toContain(`
+1x  Latte
+  + Extra shot
+    decaf
+  + Extra shot
+    regular x2
+`);
+  });
+
+  it('cuts neither an Arabic dish nor a number on a printer that shapes Arabic', () => {
     const order = { ...SAMPLE_ORDER, order_number: 'INV-20261226-0001', table: { name: 'الحديقة العلوية 14' } };
-    const items = [{ product_name: 'قهوة مثلجة بالكراميل', quantity: 1 }];
+    const dish = { product_name: 'قهوة مثلجة بالكراميل والحليب', quantity: 1 };
+    const items = ['صغير', 'كبير'].map((name) => ({ ...dish, variant_selection: { name } }));
     const printer = resolvePrinterContext({ paper_width: 'cols-32', text_size: 'extra_large' }, true);
     const ticket = renderKotViaDocument(order, items, 'Bar', { ...printer, language: 'ar', arabicShaping: true });
     expect(printOnPaper(ticket.data).text).toEqual(
-      expect.arrayContaining(['طلب رقم INV-20261226-0001', 'الطاولة: الحديقة العلوية 14', '1x  قهوة مثلجة..']),
+      expect.arrayContaining(['طلب رقم INV-20261226-0001', 'الطاولة: الحديقة العلوية 14', '(صغير)', '(كبير)']),
     );
   });
 
