@@ -125,5 +125,5 @@ it('prints a receipt in other scripts with its amounts at the right edge', async
   );
   expect([failures, warnings]).toEqual([[], []]);
   // The heading and the three items.
-  expect(images.map((rows) => rightEdge(rows.flat(), 576) >= 572)).toEqual([true, true, true, true]);
+  expect(images.map((rows) => rightEdge(rows.flat(), 504) >= 500)).toEqual([true, true, true, true]);
 });

@@ -10,6 +10,8 @@ export interface ThermalCapabilities {
     readonly codePages: readonly ThermalCodePage[];
     /** Selected when a job starts; it plays no part in choosing a line's code page. */
     readonly preferredCodePage: ThermalCodePage;
+    /** Whether the printer reads two bytes beyond ASCII as one Chinese character until it is told not to. */
+    readonly startsInChinese?: boolean;
   };
   /** Whether the printer itself shapes Arabic that it is sent as UTF-8. */
   readonly shaping: { readonly arabic: boolean };

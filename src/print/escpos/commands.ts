@@ -1,11 +1,13 @@
 /** The ESC/POS commands that the register sends. */
 export const ESC = 0x1b;
+export const FS = 0x1c;
 export const GS = 0x1d;
 export const LINE_FEED = 0x0a;
 
 export type CutMode = 'partial' | 'full';
 
 export const INITIALISE = [ESC, 0x40];
+export const LEAVE_CHINESE = [FS, 0x2e];
 export const emphasize = (on: boolean) => [ESC, 0x45, Number(on)];
 export const printMode = (bits: number) => [ESC, 0x21, bits];
 export const justify = (centred: boolean) => [ESC, 0x61, Number(centred)];

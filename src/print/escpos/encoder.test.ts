@@ -4,6 +4,7 @@ import type { PrintWarning } from '../text/warnings.ts';
 import { GENERIC_THERMAL_CAPABILITIES as ASCII, LATIN_THERMAL_CAPABILITIES as LATIN } from './capabilities.ts';
 import { appendCashDrawerPulse, buildEscPos, type EscPosBuildOptions } from './encoder.ts';
 import { escPosToText } from './preview.ts';
+import { resolvePrinterContext } from './profiles.ts';
 
 const RESET = '1b4500 1b2100 1b6100';
 const PLAIN = '1b6100 1b2100';
@@ -44,6 +45,12 @@ describe('text', () => {
     ['{RAW_BYTES:HVYA} x', {}, '{RAW_BYTES:HVYA} x'],
   ])('prints %j', (line, options, text) => {
     expect(encode(['{INIT}', line], options).paper).toMatchObject({ text: [text], cuts: 0 });
+  });
+
+  it('prints accents on an Xprinter, which starts in Chinese', () => {
+    const data = buildEscPos(['{INIT}', 'Crème brûlée'], false, resolvePrinterContext({ name: 'XP-V330M' }));
+    expect(printOnPaper(data, { startsInChinese: true }).text).toEqual(['Crème brûlée']);
+    expect(escPosToText(data)).toBe('Crème brûlée');
   });
 
   it('keeps currency signs in the legacy Unicode mode, which capabilities switch off', () => {

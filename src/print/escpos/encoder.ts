@@ -16,6 +16,7 @@ import {
   feed,
   INITIALISE,
   justify,
+  LEAVE_CHINESE,
   LINE_FEED,
   printMode,
   STYLE_RESET,
@@ -93,7 +94,9 @@ class JobWriter {
   }
 
   initialise(): void {
-    this.parts.push(INITIALISE, STYLE_RESET);
+    this.parts.push(INITIALISE);
+    if (this.#printer.capabilities.encoding.startsInChinese) this.parts.push(LEAVE_CHINESE);
+    this.parts.push(STYLE_RESET);
     if (this.#codePage !== 'ascii') this.parts.push(selectCodePage(escPosCodePageId(this.#codePage)));
   }
 

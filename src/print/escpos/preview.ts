@@ -1,5 +1,5 @@
 import iconv from 'iconv-lite';
-import { ESC, GS, LINE_FEED } from './commands.ts';
+import { ESC, FS, GS, LINE_FEED } from './commands.ts';
 
 const THERMAL_CODE_PAGE_BY_ID = new Map([
   [0, 'cp437'],
@@ -44,6 +44,7 @@ export function escPosToText(bytes: Uint8Array): string {
       flush();
       return 8 + word(at + 4) * word(at + 6);
     }
+    if (byte === FS) return 2;
     if (byte === LINE_FEED) flush(1);
     else if (byte !== CARRIAGE_RETURN) run.push(byte);
     return 1;

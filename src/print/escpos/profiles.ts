@@ -1,6 +1,6 @@
 /** The printer models that the register knows, and what one configured printer means for a print job. */
 import { isRecord } from '../../rules/fields.ts';
-import { columnsForPaperWidth } from '../text/paper-width.ts';
+import { columnsForPaperWidth, dotsForColumns } from '../text/paper-width.ts';
 import { layoutColumnsForTextSize, normalizePrinterTextSize } from '../text/text-size.ts';
 import {
   GENERIC_THERMAL_CAPABILITIES,
@@ -78,6 +78,30 @@ const GENERIC_58: PrinterProfile = {
   capabilities: withRaster(GENERIC_THERMAL_CAPABILITIES, 384),
 };
 
+const EPSON_TM: PrinterProfile = {
+  id: 'epson-tm-series',
+  make: 'Epson',
+  model: 'TM Series ESC/POS',
+  aliases: ['epson tm', 'tm-t88', 'tm-t82', 'tm-t20', 'tm-m30'],
+  commandSet: 'escpos',
+  defaultPaperWidth: 'cols-48',
+  defaultPort: 9100,
+  fontAColumns: 48,
+  fontBColumns: 64,
+  cutMode: 'partial',
+  capabilities: withRaster(LATIN_THERMAL_CAPABILITIES, 576),
+};
+
+/** Two models of the series have a narrower print head. */
+const EPSON_TM_512: PrinterProfile = {
+  ...EPSON_TM,
+  defaultPaperWidth: 'cols-42',
+  fontAColumns: 42,
+  fontBColumns: 56,
+  capabilities: withRaster(LATIN_THERMAL_CAPABILITIES, 512),
+};
+const HAS_512_DOTS = /tm[- ]?t(?:70|88)/;
+
 /** In matching order. */
 const SUPPORTED_PRINTER_PROFILES: readonly PrinterProfile[] = [
   {
@@ -92,23 +116,14 @@ const SUPPORTED_PRINTER_PROFILES: readonly PrinterProfile[] = [
     fontBColumns: 64,
     printWidthMm: 72,
     cutMode: 'partial',
-    capabilities: withRaster(LATIN_THERMAL_CAPABILITIES, 576),
+    capabilities: {
+      ...withRaster(LATIN_THERMAL_CAPABILITIES, 576),
+      encoding: { ...LATIN_THERMAL_CAPABILITIES.encoding, startsInChinese: true },
+    },
     notes:
       '80mm ESC/POS receipt printer. This profile declares 72mm print width and 576 dots/line, which is 48 Font A and 64 Font B columns; vendor listings also give 42/56 for the 512-dot variant, which is what generic-escpos-80 assumes.',
   },
-  {
-    id: 'epson-tm-series',
-    make: 'Epson',
-    model: 'TM Series ESC/POS',
-    aliases: ['epson tm', 'tm-t88', 'tm-t82', 'tm-t20', 'tm-m30'],
-    commandSet: 'escpos',
-    defaultPaperWidth: 'cols-48',
-    defaultPort: 9100,
-    fontAColumns: 48,
-    fontBColumns: 64,
-    cutMode: 'partial',
-    capabilities: withRaster(LATIN_THERMAL_CAPABILITIES, 576),
-  },
+  EPSON_TM,
   GENERIC_80,
   GENERIC_58,
 ];
@@ -120,9 +135,10 @@ export function getSupportedPrinterProfiles(): readonly PrinterProfile[] {
 /** The first profile named anywhere in the given parts: a printer's name, make and model. */
 export function matchSupportedPrinterProfile(...parts: (string | null | undefined)[]): PrinterProfile | undefined {
   const haystack = parts.filter(Boolean).join(' ').toLowerCase().replace(/_+/g, '-');
-  return SUPPORTED_PRINTER_PROFILES.find(({ model, aliases }) =>
+  const profile = SUPPORTED_PRINTER_PROFILES.find(({ model, aliases }) =>
     [model.toLowerCase(), ...aliases].some((token) => haystack.includes(token)),
   );
+  return profile === EPSON_TM && HAS_512_DOTS.test(haystack) ? EPSON_TM_512 : profile;
 }
 
 export function resolvePrinterProfile(printer?: PrinterDescription | null): PrinterProfile {
@@ -139,15 +155,11 @@ function getPrinterCapabilities(profile: PrinterProfile, arabicShapingOverride?:
   return mergeThermalCapabilities(profile.capabilities, arabicShapingOverride);
 }
 
-function dotsForPaperWidth(paperWidth: unknown): number | null {
-  const columns = paperWidth === '80mm' ? 48 : columnsForPaperWidth(paperWidth);
-  if (columns === null) return null;
-  if (columns <= 32) return 384;
-  if (columns <= 36) return 432;
-  return columns <= 40 ? 480 : 576;
+function columnsOnPaper(profile: PrinterProfile, paperWidth: unknown): number {
+  return columnsForPaperWidth(paperWidth || profile.defaultPaperWidth) ?? profile.fontAColumns;
 }
 
-/** Narrow paper lowers the raster width; wide paper never raises it beyond the print head. */
+/** Images are as wide as the text beside them, and never wider than the print head, which would cut them off. */
 export function capabilitiesForPrinter(
   profile: PrinterProfile,
   paperWidth: unknown,
@@ -155,23 +167,19 @@ export function capabilitiesForPrinter(
 ): ThermalCapabilities {
   const capabilities = getPrinterCapabilities(profile, arabicShapingOverride);
   const { raster } = capabilities;
-  const widthDots = dotsForPaperWidth(paperWidth);
-  if (!raster.enabled || widthDots === null || widthDots >= raster.widthDots) return capabilities;
+  const widthDots = dotsForColumns(columnsOnPaper(profile, paperWidth));
+  if (!raster.enabled || widthDots >= raster.widthDots) return capabilities;
   return { ...capabilities, raster: { ...raster, widthDots } };
-}
-
-function getColumnsForPrinter(printer: PrinterDescription, profile = resolvePrinterProfile(printer)): number {
-  return columnsForPaperWidth(printer.paper_width || profile.defaultPaperWidth) ?? profile.fontAColumns;
 }
 
 export function resolvePrinterContext(printer: PrinterDescription, arabicShapingOverride?: unknown): PrinterContext {
   const profile = resolvePrinterProfile(printer);
   const textSize = normalizePrinterTextSize(printer.text_size);
-  const paperWidth = printer.paper_width || profile.defaultPaperWidth;
-  const capabilities = capabilitiesForPrinter(profile, paperWidth, arabicShapingOverride);
+  const { paper_width } = printer;
+  const capabilities = capabilitiesForPrinter(profile, paper_width, arabicShapingOverride);
   return {
     profile,
-    columns: layoutColumnsForTextSize(getColumnsForPrinter(printer, profile), textSize),
+    columns: layoutColumnsForTextSize(columnsOnPaper(profile, paper_width), textSize),
     capabilities: textSize === 'normal' ? capabilities : { ...capabilities, textSize },
   };
 }

@@ -13,8 +13,9 @@ import {
 import { getBlock } from '../documents/values.ts';
 import { concatBytes } from '../escpos/commands.ts';
 import { printLabel } from '../labels/catalogue.ts';
-import { DEFAULT_RASTER_MAX_BAND_HEIGHT, encodeGsV0Band } from '../raster/bands.ts';
+import { DEFAULT_RASTER_MAX_BAND_HEIGHT, encodeBand } from '../raster/bands.ts';
 import { getLogoRasterBands } from '../raster/logo.ts';
+import { dotsForColumns } from '../text/paper-width.ts';
 import { bold, centered, doubleHeight, doubleWidth, fontB, rawBytesLine } from '../text/tokens.ts';
 import { type Paper, ruleOf, truncateShapedLine, unstyled } from './fitting.ts';
 import {
@@ -109,9 +110,11 @@ function shapedRow(text: string, paper: Paper, style = unstyled): Row {
 }
 
 function logoRow(stored: string, { columns, capabilities }: Paper): Row | null {
-  const widthDots = capabilities?.raster.widthDots ?? (columns <= 32 ? 384 : 576);
+  const widthDots = capabilities?.raster.widthDots ?? dotsForColumns(columns);
   const bandHeight = capabilities?.raster.maxBandHeight ?? DEFAULT_RASTER_MAX_BAND_HEIGHT;
-  const commands = getLogoRasterBands(stored, widthDots, bandHeight).map((band) => encodeGsV0Band(band, bandHeight));
+  const commands = getLogoRasterBands(stored, widthDots, bandHeight).map((band) =>
+    encodeBand({ ...band, centred: true }, bandHeight),
+  );
   return commands.length > 0 ? rowOf('[Logo]', rawBytesLine(concatBytes(commands))) : null;
 }
 

@@ -91,20 +91,28 @@ support@pellic.example`),
   });
 
   it.each([
-    ['58mm', 187],
-    ['80mm', 283],
-  ])('prints the logo dot for dot, centred on %s paper', (paper_width, margin) => {
+    ['58mm', 187, false],
+    ['80mm', 247, true],
+  ])('prints the logo dot for dot, centred on %s paper', (paper_width, margin, byPrinter) => {
     const dots = [
       [1, 0, 0, 1, 1, 0, 1, 0, 1],
       [0, 1, 1, 0, 0, 0, 0, 1, 1],
     ];
     const records = changed({ business: { show_logo: true, receipt_logo_raster: storedLogo(dots) } });
-    const { images } = printOnPaper(
+    const { strips } = printOnPaper(
       renderClassicReceiptViaDocument(records, resolvePrinterContext({ paper_width })).data,
     );
-    expect(images).toEqual([
-      dots.map((row) => [...new Array(margin).fill(0), ...row, ...new Array(margin + 1).fill(0)]),
-    ]);
+    expect(strips[0]).toEqual({
+      rows: dots.map((row) => [...new Array(margin).fill(0), ...row, ...new Array(margin + 1).fill(0)]),
+      centred: byPrinter,
+    });
+  });
+
+  it('prints a logo whole that was made for wider paper', () => {
+    const frame = [1, ...new Array(574).fill(0), 1];
+    const records = changed({ business: { show_logo: true, receipt_logo_raster: storedLogo([frame, frame], 576) } });
+    const { images } = printOnPaper(renderClassicReceiptViaDocument(records, resolvePrinterContext({})).data);
+    expect(images).toEqual([new Array(2).fill([1, ...new Array(502).fill(0), 1])]);
   });
 
   it('refuses an unprintable item, and records it whole for the raster pass', () => {

@@ -1,10 +1,12 @@
 /** One-bit images, and their encoding as GS v 0 commands. */
-import { type CutMode, concatBytes, cut, feed, GS } from '../escpos/commands.ts';
+import { type CutMode, concatBytes, cut, feed, GS, justify } from '../escpos/commands.ts';
 import { pack1BitPixels } from './pixels.ts';
 
 /** Also the tallest band that a profile or a request may declare: small printers buffer no more. */
 export const DEFAULT_RASTER_MAX_BAND_HEIGHT = 200;
 export const MAX_RASTER_WIDTH_DOTS = 8192;
+/** An image of another width ends before its print head does, and only the printer knows by how much. */
+const PRINT_HEAD_DOTS = [384, 432, 480, 512, 576];
 const GS_V_0_MODE = 0;
 const GS_V_0_LIMIT = 0xffff;
 
@@ -18,6 +20,8 @@ export interface RasterFont {
 export interface RasterCapabilities {
   readonly enabled: boolean;
   readonly widthDots: number;
+  /** The width of a line that is not centred, where a template lays it out narrower than the paper. */
+  readonly lineDots?: number;
   readonly maxBandHeight: number;
   readonly modes: readonly RasterMode[];
   readonly font?: RasterFont;
@@ -28,6 +32,8 @@ export interface RasterBand {
   heightDots: number;
   /** One value a dot, row by row; anything but 0 is ink. */
   pixels: Uint8Array;
+  /** What it shows belongs in the middle of the paper. */
+  centred?: boolean;
 }
 
 /** The image that replaces some token lines. It is encoded whole or not at all. */
@@ -97,6 +103,13 @@ export function encodeGsV0Band(band: RasterBand, maxBandHeight = DEFAULT_RASTER_
   ]);
 }
 
+/** Native lines are centred by the printer too, so that drawn ones stay in line with them. */
+export function encodeBand(band: RasterBand, maxBandHeight: number): Uint8Array {
+  const command = encodeGsV0Band(band, maxBandHeight);
+  const isPlaced = !band.centred || PRINT_HEAD_DOTS.includes(band.widthDots);
+  return isPlaced ? command : concatBytes([justify(true), command, justify(false)]);
+}
+
 export function encodeRasterUnits(
   units: readonly RasterSemanticUnit[],
   capabilities: RasterPrinter,
@@ -116,7 +129,7 @@ export function encodeRasterUnits(
       if (band.widthDots !== widthDots) {
         throw new Error(`Raster width ${band.widthDots} does not match profile width ${widthDots}`);
       }
-      return encodeGsV0Band(band, maxBandHeight);
+      return encodeBand(band, maxBandHeight);
     });
   });
   return concatBytes(commands);

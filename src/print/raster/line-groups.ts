@@ -7,6 +7,7 @@ import { rawBytesOf, stripTokens } from '../text/tokens.ts';
 import { isCountUpTo, type RasterBand, type RasterSemanticUnit } from './bands.ts';
 import { type RasterRow, requestForRasterLine } from './line-requests.ts';
 import type { RasterFailureCode, RasterLineLayout, RasterRenderRequest, RasterRenderResult } from './messages.ts';
+import { placePixels } from './pixels.ts';
 
 /** Lines that belong together, as a layout records them. Ranges with one id print or fail together. */
 export interface RasterGroup extends LineRange {
@@ -132,6 +133,13 @@ async function renderRasterSemanticUnit(
   }
 }
 
+/** What was asked for narrower than the paper begins at the left edge, as text does. */
+function onPaper(band: RasterBand, asked: RasterRenderRequest, widthDots: number): RasterBand {
+  if (asked.align === 'center') return { ...band, centred: true };
+  if (asked.widthDots === widthDots || band.widthDots !== asked.widthDots) return band;
+  return { ...band, widthDots, pixels: placePixels(band.pixels, band.widthDots, band.heightDots, widthDots, 0) };
+}
+
 /** Paints row after row. A raw-bytes line (the logo) is an image already: it is left between the painted ranges. */
 async function paintGroup(
   job: RasterJob,
@@ -159,11 +167,12 @@ async function paintGroup(
         painted.push(open);
       }
       open.lineCount += row.lineCount;
-      const request = requestForRasterLine(row, job.capabilities.raster, job.requestPrefix);
+      const { raster } = job.capabilities;
+      const request = requestForRasterLine(row, raster, job.requestPrefix);
       if (!request) continue;
       const answer = await renderRasterSemanticUnit(job.renderer, request, row.financial);
       if (!answer.ok) return { financial: answer.financial, code: answer.code, detail: answer.detail };
-      open.bands.push(...answer.unit.bands);
+      open.bands.push(...answer.unit.bands.map((band) => onPaper(band, request, raster.widthDots)));
     }
   }
   return painted;

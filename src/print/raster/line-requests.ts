@@ -55,15 +55,16 @@ export function requestForRasterLine(
   const metadata = controlMetadataLine(row.controlLine, row.sourceText);
   if (/\{(?:INIT|CUT|FEED)\}/.test(metadata)) return null;
   const text = (row.sourceText ?? stripTokens(row.controlLine)) || ' ';
+  const align = metadata.includes('{CENTER}') && metadata.includes('{/CENTER}') ? 'center' : 'left';
   const styles = STYLE_TOKENS.filter(([, token]) => metadata.includes(token)).map(([style]) => style);
   return {
     version: 1,
     requestId: `${requestPrefix}-${row.lineIndex}-${++requestsMade}`,
     text: withDirectionMarks(text),
-    widthDots: raster.widthDots,
+    widthDots: (align === 'left' && raster.lineDots) || raster.widthDots,
     maxBandHeight: raster.maxBandHeight,
     direction: RTL_TEXT.test(text) ? 'rtl' : 'ltr',
-    align: metadata.includes('{CENTER}') && metadata.includes('{/CENTER}') ? 'center' : 'left',
+    align,
     ...(row.layout && { layout: withMarkedColumns(row.layout) }),
     style: STYLE_PRECEDENCE.find((style) => styles.includes(style)) ?? 'normal',
     ...(styles.length > 0 && { styles }),

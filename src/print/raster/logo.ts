@@ -1,7 +1,7 @@
 /** The receipt logo as the settings store it, already reduced to printer dots. */
 import { isRecord } from '../../rules/fields.ts';
 import { DEFAULT_RASTER_MAX_BAND_HEIGHT, isCountUpTo, type RasterBand, sliceIntoBands } from './bands.ts';
-import { centerPixels, unpack1BitPixels } from './pixels.ts';
+import { placePixels, shrinkPixels, unpack1BitPixels } from './pixels.ts';
 
 /** One budget for the source image and the variants together. */
 export const MAX_LOGO_RASTER_JSON_LENGTH = 250_000;
@@ -77,6 +77,8 @@ export function getLogoRasterBands(
   const { width, height } = variant;
   const packed = Uint8Array.from(atob(variant.dataBase64), (character) => character.charCodeAt(0));
   if (packed.length !== packedLength(width, height)) return [];
-  const pixels = centerPixels(unpack1BitPixels(packed, width, height), width, height, targetWidthDots);
+  // Some logos are stored for wider paper only.
+  const fit = width > targetWidthDots ? shrinkPixels : placePixels;
+  const pixels = fit(unpack1BitPixels(packed, width, height), width, height, targetWidthDots);
   return sliceIntoBands(pixels, targetWidthDots, maxBandHeight);
 }

@@ -20,14 +20,26 @@ export function unpack1BitPixels(packed: ArrayLike<number>, width: number, heigh
   });
 }
 
-/** Centres a narrower image; a wider one loses its right side. */
-export function centerPixels(source: Uint8Array, width: number, height: number, targetWidthDots: number): Uint8Array {
-  const placed = new Uint8Array(targetWidthDots * height);
-  const margin = Math.max(0, Math.floor((targetWidthDots - width) / 2));
-  const kept = Math.min(width, targetWidthDots);
-  for (let y = 0; y < height; y++)
-    placed.set(source.subarray(y * width, y * width + kept), y * targetWidthDots + margin);
+/** Puts an image on wider paper, in the middle unless its left margin is given. */
+export function placePixels(
+  source: Uint8Array,
+  width: number,
+  height: number,
+  paperDots: number,
+  margin = Math.floor((paperDots - width) / 2),
+): Uint8Array {
+  const placed = new Uint8Array(paperDots * height);
+  for (let y = 0; y < height; y++) placed.set(source.subarray(y * width, (y + 1) * width), y * paperDots + margin);
   return placed;
+}
+
+/** Leaves out dots evenly until the image is as wide as the paper. Both of its edges are kept. */
+export function shrinkPixels(source: Uint8Array, width: number, height: number, paperDots: number): Uint8Array {
+  const scale = (width - 1) / (paperDots - 1);
+  return new Uint8Array(paperDots * Math.ceil(height / scale)).map((_, at) => {
+    const [x, y] = [at % paperDots, Math.floor(at / paperDots)];
+    return source[Math.round(y * scale) * width + Math.round(x * scale)] ?? 0;
+  });
 }
 
 /**

@@ -11,6 +11,11 @@ export function columnsForPaperWidth(paperWidth: unknown): number | null {
   return columns >= 32 && columns <= 48 ? columns : (NAMED_WIDTHS.get(paperWidth) ?? null);
 }
 
+/** The width of the given columns of Font A, whose characters take 12 dots, in the whole bytes that an image is sent in. */
+export function dotsForColumns(columns: number): number {
+  return Math.floor((columns * 12) / 8) * 8;
+}
+
 /** 42 is what Font A holds on a 512-dot head, the narrower of the two kinds of 80 mm printer. */
 function columnsForReceiptPaperSize(millimetres: number): number {
   return millimetres === 58 ? 32 : 42;

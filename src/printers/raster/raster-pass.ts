@@ -8,6 +8,8 @@ import {
   type RasterFailure,
   renderUnsupportedRasterLines,
 } from '../../print/raster/line-groups.ts';
+import { dotsForColumns } from '../../print/text/paper-width.ts';
+import { physicalColumnsForTextSize } from '../../print/text/text-size.ts';
 import type { PrintWarning } from '../../print/text/warnings.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import type { PaperOptions } from '../paper.ts';
@@ -47,7 +49,7 @@ export async function rasterizeDocumentLines(
     const { units, failures } = await renderUnsupportedRasterLines(
       renderer,
       lines,
-      capabilities,
+      withLineWidth(paper),
       requestPrefix,
       groups,
     );
@@ -66,6 +68,13 @@ export async function rasterizeDocumentLines(
       : { field: 'raster renderer', text: '', message, kind: 'line' };
     return { data: Buffer.alloc(0), warnings: [...inherited, warning], rasterSelected: false, rasterFailed: true };
   }
+}
+
+/** Drawn amounts end where those in text do, also where a template is narrower than the paper. */
+function withLineWidth({ columns, capabilities }: PaperOptions): ThermalCapabilities {
+  const { raster, textSize = 'normal' } = capabilities;
+  const lineDots = dotsForColumns(physicalColumnsForTextSize(columns, textSize));
+  return { ...capabilities, raster: { ...raster, lineDots: Math.min(lineDots, raster.widthDots) } };
 }
 
 function unprintableMoneyRow({ lines, rasterGroups = [] }: DocumentLines, capabilities: ThermalCapabilities) {
