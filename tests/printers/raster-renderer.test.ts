@@ -4,13 +4,16 @@ import { openCanvasSurface } from '../../src/platform/raster/canvas-surface.ts';
 import { openWindowSurface } from '../../src/platform/raster/window-surface.ts';
 import { buildBillDocument } from '../../src/print/documents/bill.ts';
 import { billData, contextOf } from '../../src/print/documents/samples.test-support.ts';
+import type { PrintWarning } from '../../src/print/text/warnings.ts';
+import { printZReport } from '../../src/printers/jobs/z-report.ts';
 import { ChromiumRasterRenderer } from '../../src/printers/raster/renderer.ts';
 import { destroySharedRasterRenderer, getSharedRasterRenderer } from '../../src/printers/raster/shared-renderer.ts';
 import { rasterizePrintDocumentForWebUsb } from '../../src/printers/raster/webusb.ts';
 import { fieldsOf } from '../../src/rules/fields.ts';
 import { addProduct } from '../support/menu.ts';
+import { SAMPLE_CLOSE } from '../support/print-samples.ts';
 import { connectPrinter } from '../support/printers.ts';
-import { line, sell } from '../support/sale.ts';
+import { line, placeOrder, sell } from '../support/sale.ts';
 import { useShop } from '../support/shop.ts';
 import { printOnPaper } from '../support/thermal-paper.ts';
 import { HiddenWindow, REQUEST } from './hidden-window.ts';
@@ -144,6 +147,42 @@ describe('printing', () => {
       { message: expect.stringMatching(/^Raster rendering failed \(render-failed\)/) },
     ]);
     expect((await printer.nextPaper()).text.join('\n')).toMatch(/TOTAL +\$5\.00/);
+  });
+
+  it('draws the foreign rows of a Z report, and refuses it only when a money row cannot be drawn', async () => {
+    const printer = await connectPrinter(shop.owner);
+    const closeOf = (name: string, closed_by_name: string) =>
+      printZReport({ ...SAMPLE_CLOSE, items_sold: [{ name, quantity: 1, total_cents: 500 }], closed_by_name });
+    page = painting;
+    expect(await closeOf('Борщ', 'Анна')).not.toHaveProperty('warnings');
+    const paper = await printer.nextPaper();
+    expect([paper.images.length, paper.drawerPulses]).toEqual([3, 1]);
+    expect(paper.text.join('\n')).toMatch(/Cash x3 +\$1,234\.50.*Items sold\n\s*=+\nCASH CHECK.*\$1,281\.50/s);
+
+    page = crashing;
+    destroySharedRasterRenderer();
+    const { ok, warnings = [] } = await closeOf('Tea', 'Анна');
+    expect([ok, ...new Set(warnings.map(({ text }) => text))]).toEqual([true, 'Corner Café', 'Closed by: Анна']);
+    expect((await printer.nextPaper()).text.join('\n')).toMatch(/Tea x1 +\$5\.00/);
+    const refused = await closeOf('Борщ', 'Ann');
+    expect(refused).toMatchObject({ ok: false, failureClass: 'unsupported' });
+    expect(refused.detail).toMatch(/^Receipt not printed.*Борщ.*Raster renderer process exited/);
+    expect(printer.jobs).toHaveLength(2);
+  });
+
+  it('draws the foreign names on a payment ticket, which prints without them when they cannot be drawn', async () => {
+    const printer = await connectPrinter(shop.owner);
+    const order = await placeOrder(shop.owner, [line(await addProduct(shop.owner, { name: 'Борщ' }))]);
+    page = painting;
+    expect(await print('payment-ticket', { orderId: order.id }).ok()).toEqual({ success: true, warnings: [] });
+    const drawn = await printer.nextPaper();
+    expect([drawn.images.length, drawn.text.join('\n')]).toEqual([2, expect.not.stringContaining('[UNSUPPORTED]')]);
+
+    page = crashing;
+    destroySharedRasterRenderer();
+    const { warnings } = await print('payment-ticket', { orderId: order.id }).ok();
+    expect(warnings.map(({ text }: PrintWarning) => text)).toContain('1x Борщ $5.00');
+    expect((await printer.nextPaper()).text.join('\n')).toMatch(/1x \[UNSUPPORTED\] +\$5\.00/);
   });
 
   it("draws a screen's bill for the till's own printer, or refuses it", async () => {

@@ -1,20 +1,17 @@
 /** What a guest takes to the payment counter. Its texts are English in every store. */
 import { parseSqlTimestamp } from '../../rules/business-date.ts';
 import type { RegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
-import {
-  GENERIC_THERMAL_CAPABILITIES,
-  isThermalTextRepresentable,
-  normalizeThermalText,
-  textAsSent,
-} from '../escpos/capabilities.ts';
+import { GENERIC_THERMAL_CAPABILITIES, type ThermalCapabilities, textAsSent } from '../escpos/capabilities.ts';
+import { isAscii } from '../escpos/code-pages.ts';
 import { buildEscPosQrCode } from '../escpos/qr-code.ts';
 import { displayCellWidth, wrapToDisplayCells } from '../text/display-cells.ts';
 import { bold, centered, rawBytesLine, safePrinterText } from '../text/tokens.ts';
-import { ruleOf } from './fitting.ts';
+import { isRasterBound, ruleOf } from './fitting.ts';
 import { financialRows } from './money-rows.ts';
 import { moneyFormat } from './money-text.ts';
-import { sheetOf } from './sheet.ts';
-import { UNSUPPORTED_METADATA_PLACEHOLDER } from './ticket-rows.ts';
+import { summaryLayout } from './receipt-rows.ts';
+import { type Row, rowOf, type Sheet, sheetOf } from './sheet.ts';
+import { thermalSafeText, UNSUPPORTED_METADATA_PLACEHOLDER } from './ticket-rows.ts';
 import { dateTimeText } from './time-text.ts';
 
 export interface PaymentTicket {
@@ -34,22 +31,30 @@ export interface PaymentTicket {
 
 interface PaymentTicketOptions {
   columns: number;
+  /** Absent for a till that encodes the lines itself, and may know the script. */
+  capabilities?: ThermalCapabilities;
   storeName: string;
   regional: RegionalSnapshot;
-  /** For a till that encodes the lines itself, and may know the script. */
-  keepsNames: boolean;
 }
 
 const AS_WRITTEN = { ...GENERIC_THERMAL_CAPABILITIES, transliteration: { enabled: false } };
 
-export function paymentTicketLines(ticket: PaymentTicket, options: PaymentTicketOptions): string[] {
+export function layOutPaymentTicket(ticket: PaymentTicket, options: PaymentTicketOptions): Sheet {
   const { order, items, balance, ticketText } = ticket;
-  const { columns, regional, keepsNames } = options;
+  const { columns, regional, capabilities } = options;
   const money = moneyFormat({ ...regional, currencySymbol: regional.currencySymbol || regional.currency });
-  const capabilities = keepsNames ? AS_WRITTEN : GENERIC_THERMAL_CAPABILITIES;
-  const row = (label: string, amount: number) => financialRows(label, money(amount), columns, capabilities);
-  const nameOf = (name: string) => (keepsNames || printsInAscii(name) ? name : UNSUPPORTED_METADATA_PLACEHOLDER);
-  const wrap = (text: string) => wrapTicketText(normalizeThermalText(safePrinterText(text), capabilities), columns);
+  const row = (label: string, amount: number): Row => {
+    const value = money(amount);
+    const lines = financialRows(label, value, columns, capabilities ?? AS_WRITTEN);
+    return { ...rowOf(`${label} ${value.trimStart()}`, lines), layout: summaryLayout(label, value) };
+  };
+  const textOf = capabilities ? inAsciiWherePossible : safePrinterText;
+  const nameOf = (name: string) =>
+    capabilities ? thermalSafeText(textOf(name), UNSUPPORTED_METADATA_PLACEHOLDER, options) : textOf(name);
+  const wrap = (text: string) => {
+    const line = textOf(text);
+    return isRasterBound(line, capabilities) ? [line] : wrapTicketText(line, columns);
+  };
   const fact = (label: string, value: string | null | undefined) => (value ? wrap(label + value) : []);
   const rule = ruleOf(options);
 
@@ -63,17 +68,27 @@ export function paymentTicketLines(ticket: PaymentTicket, options: PaymentTicket
     ...fact('Date: ', timeOf(order.created_at, regional)),
     ...fact('Scheduled For: ', timeOf(order.scheduled_for, regional)),
     rule,
-    ...items.flatMap((item) => row(`${item.quantity}x ${nameOf(safePrinterText(item.product_name))}`, item.total)),
+    ...items.map(({ quantity, product_name, total }, index) => ({
+      groupId: `item-${index}`,
+      rows: [row(`${quantity}x ${nameOf(product_name)}`, total)],
+    })),
     rule,
-    ...row('Total:', order.total),
-    ...row('Balance Due:', balance),
+    ...row('Total:', order.total).lines,
+    ...row('Balance Due:', balance).lines,
     rule,
     ...wrap('Please pay at the payment counter').map(centered),
     ...wrap('Scan or enter ticket number to pay:').map(centered),
     rawBytesLine(buildEscPosQrCode(ticketText)),
     ...wrap(ticketText).map(centered),
     '',
-  ]).lines;
+  ]);
+}
+
+/** Most text needs no code page and no image, and so prints alike on every printer. */
+function inAsciiWherePossible(text: string): string {
+  const written = safePrinterText(text);
+  const sent = textAsSent(written, GENERIC_THERMAL_CAPABILITIES);
+  return isAscii(sent) ? sent : written;
 }
 
 /** A ticket number that is wider than the line breaks after its prefix or its last hyphen, not among its digits. */
@@ -86,10 +101,6 @@ function wrapTicketText(text: string, columns: number): string[] {
     .flatMap(breakAfter(/:/))
     .flatMap(breakAfter(/-(?=[^-]*$)/));
   return wrapToDisplayCells(words.join(' '), columns);
-}
-
-function printsInAscii(text: string): boolean {
-  return isThermalTextRepresentable(textAsSent(text, GENERIC_THERMAL_CAPABILITIES), GENERIC_THERMAL_CAPABILITIES);
 }
 
 function timeOf(stored: string | null, { timezone }: RegionalSnapshot): string | null {

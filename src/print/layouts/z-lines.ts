@@ -1,22 +1,24 @@
-/** The kinds of line on a Z report. It has no raster pass, so every text is measured as it is sent to the printer. */
+/** The rows of a Z report. Each is laid out as text, and is drawn whole where the printer lacks one of its characters. */
 import {
   GENERIC_THERMAL_CAPABILITIES,
   isThermalTextRepresentable,
   type ThermalCapabilities,
   textAsSent,
 } from '../escpos/capabilities.ts';
-import { type BilingualLabel, mapLabel } from '../text/bilingual-labels.ts';
+import { type BilingualLabel, bilingualLabelLines, mapLabel, selectBilingualFit } from '../text/bilingual-labels.ts';
 import { displayCellWidth, padToDisplayCells, wrapToDisplayCells } from '../text/display-cells.ts';
-import { layoutStyledUnit } from '../text/styled-unit.ts';
 import { bold, centered, safePrinterText } from '../text/tokens.ts';
-import { keepingAmountsWhole, rightAlign, withAmountBlanks } from './fitting.ts';
+import { keepingAmountsWhole, rightAlign, unstyled, withAmountBlanks } from './fitting.ts';
+import { summaryLayout } from './receipt-rows.ts';
+import { type Row, rowOf, type Section } from './sheet.ts';
 
 export interface ZContext {
   columns: number;
   capabilities: ThermalCapabilities;
 }
 
-const marked = (financial: boolean) => (line: string) => (financial ? `{FINANCIAL}${line}` : line);
+const FINANCIAL = '{FINANCIAL}';
+const marked = (financial: boolean) => (line: string) => (financial ? FINANCIAL + line : line);
 const asMoney = marked(true);
 
 export const literalZLabel = (text: string): BilingualLabel => ({ primary: text });
@@ -33,64 +35,111 @@ export function nativeZText(text: string, { capabilities }: ZContext): string {
   return isThermalTextRepresentable(sent, capabilities) ? sent : sent.replaceAll('×', 'x').replaceAll('—', '-');
 }
 
-export function zLaidOutLabel(label: BilingualLabel, context: ZContext, field = 'Z report label'): string[] {
-  const sent = mapLabel(label, (text) => keepingAmountsWhole(nativeZText(text, context)));
-  return layoutStyledUnit({ field, label: sent }, { logicalColumns: context.columns }).lines.map(withAmountBlanks);
+/**
+ * One row, not yet wrapped, for each text of the label that has a line of its own. An image shows the text as it is written;
+ * but what prints is left as it is sent, or a row would be drawn for a mere "€" or "×".
+ */
+export function zLabelRows(label: BilingualLabel, context: ZContext): Row[] {
+  const sent = mapLabel(label, (text) => nativeZText(text, context));
+  const fit = selectBilingualFit(sent, context.columns);
+  const written = bilingualLabelLines(mapLabel(label, safePrinterText), fit);
+  return bilingualLabelLines(sent, fit).map((text, i) => {
+    const prints = isThermalTextRepresentable(text, context.capabilities);
+    return rowOf(prints ? text : (written[i] ?? text), text);
+  });
 }
 
-export function pushZReportHeading(lines: string[], label: BilingualLabel, context: ZContext, financial = false): void {
-  lines.push(...zLaidOutLabel(label, context, 'Z report section').map(bold).map(marked(financial)));
+export function zLaidOutLabel(label: BilingualLabel, context: ZContext): Row[] {
+  const wrap = (text: string) => wrapToDisplayCells(keepingAmountsWhole(text), context.columns).map(withAmountBlanks);
+  return zLabelRows(label, context).map((row) => ({ ...row, lines: row.lines.flatMap(wrap) }));
 }
 
-export function pushZReportEmpty(lines: string[], label: BilingualLabel, context: ZContext): void {
-  lines.push(...indented(label, context));
+/** Each row is a group of its own, so that only those which need it are drawn. */
+export function pushZRows(sections: Section[], rows: readonly Row[], style = unstyled): void {
+  for (const row of rows) {
+    const lines = row.lines.map(style);
+    const financial = lines.some((line) => line.includes(FINANCIAL)) || undefined;
+    sections.push({ groupId: `z-report-${sections.length}`, rows: [{ ...row, lines }], financial });
+  }
+}
+
+export function pushZReportHeading(
+  sections: Section[],
+  label: BilingualLabel,
+  context: ZContext,
+  financial = false,
+): void {
+  pushZRows(sections, zLaidOutLabel(label, context), (line) => marked(financial)(bold(line)));
+}
+
+export function pushZReportEmpty(sections: Section[], label: BilingualLabel, context: ZContext): void {
+  pushZRows(sections, indented(label, context));
 }
 
 export function pushZReportLabelValue(
-  lines: string[],
+  sections: Section[],
   label: BilingualLabel,
   value: string,
   context: ZContext,
   financial = false,
 ): void {
-  lines.push(...withValue(zLaidOutLabel(label, context), nativeZText(value, context), context).map(marked(financial)));
+  pushZRows(
+    sections,
+    withValue(zLaidOutLabel(label, context), nativeZText(value, context), context),
+    marked(financial),
+  );
 }
 
-export function pushZReportTextValue(lines: string[], label: BilingualLabel, value: string, context: ZContext): void {
-  lines.push(...zLaidOutLabel(withZSuffix(label, ` ${value}`), context));
+export function pushZReportTextValue(
+  sections: Section[],
+  label: BilingualLabel,
+  value: string,
+  context: ZContext,
+): void {
+  pushZRows(sections, zLaidOutLabel(withZSuffix(label, ` ${value}`), context));
 }
 
 /** One entry of a list: indented, and always financial. */
-export function pushZReportRow(lines: string[], label: BilingualLabel, value: string, context: ZContext): void {
-  lines.push(...withValue(indented(label, context), value, context).map(asMoney));
+export function pushZReportRow(sections: Section[], label: BilingualLabel, value: string, context: ZContext): void {
+  pushZRows(sections, withValue(indented(label, context), value, context), asMoney);
 }
 
 /** A bold heading with its amount on the next line. */
 export function pushZReportTotal(
-  lines: string[],
+  sections: Section[],
   label: BilingualLabel,
   amount: string,
   context: ZContext,
   style = bold,
 ): void {
-  pushZReportHeading(lines, label, context, true);
-  lines.push(asMoney(style(flushRight(amount, context))));
+  pushZReportHeading(sections, label, context, true);
+  pushZRows(sections, [rowOf(amount.trim(), flushRight(amount, context))], (line) => asMoney(style(line)));
 }
 
 /** The result of the cash count, or the day's profit. */
-export function pushZReportOutcome(lines: string[], label: BilingualLabel, context: ZContext): void {
-  lines.push(...zLaidOutLabel(label, context).map((line) => centered(asMoney(bold(line)))));
+export function pushZReportOutcome(sections: Section[], label: BilingualLabel, context: ZContext): void {
+  pushZRows(sections, zLaidOutLabel(label, context), (line) => centered(asMoney(bold(line))));
 }
 
-function indented(label: BilingualLabel, context: ZContext): string[] {
-  return zLaidOutLabel(label, { ...context, columns: context.columns - 2 }).map((line) => `  ${line}`);
+function indented(label: BilingualLabel, context: ZContext): Row[] {
+  const indent = (line: string) => `  ${line}`;
+  return zLaidOutLabel(label, { ...context, columns: context.columns - 2 }).map(({ source, lines }) =>
+    rowOf(indent(source), lines.map(indent)),
+  );
 }
 
-function withValue(labelLines: readonly string[], value: string, context: ZContext): string[] {
-  const [label = '', ...more] = labelLines;
+/** The value stands beside a label of one line, and otherwise below it. An image of the row keeps it at the right edge. */
+function withValue(labelRows: readonly Row[], value: string, context: ZContext): Row[] {
+  const last = labelRows.at(-1) ?? rowOf('');
+  const [label = '', ...more] = labelRows.flatMap(({ lines }) => lines);
   const room = context.columns - displayCellWidth(label);
-  if (more.length === 0 && displayCellWidth(value) < room) return [label + rightAlign(value, room)];
-  return [...labelLines, ...wrapToDisplayCells(value, context.columns).map((piece) => flushRight(piece, context))];
+  const isBeside = more.length === 0 && displayCellWidth(value) < room;
+  const below = wrapToDisplayCells(value, context.columns).map((piece) => flushRight(piece, context));
+  return labelRows.with(-1, {
+    source: `${last.source} ${value.trimStart()}`,
+    lines: isBeside ? [label + rightAlign(value, room)] : [...last.lines, ...below],
+    layout: summaryLayout(last.source, value),
+  });
 }
 
 function flushRight(value: string, { columns }: ZContext): string {

@@ -16,13 +16,14 @@ import type {
 import type { ThermalCapabilities } from '../escpos/capabilities.ts';
 import type { PrintLanguage } from '../labels/catalogue.ts';
 import { fillPlaceholders, type PlaceholderValues } from '../labels/placeholders.ts';
-import { type BilingualLabel, bilingualLabelLines, mapLabel, selectBilingualFit } from '../text/bilingual-labels.ts';
+import type { RasterGroup } from '../raster/line-groups.ts';
+import { type BilingualLabel, mapLabel } from '../text/bilingual-labels.ts';
 import { displayCellWidth } from '../text/display-cells.ts';
 import { bold, centered } from '../text/tokens.ts';
-import { barOf, ruleOf, unstyled } from './fitting.ts';
+import { barOf, isRasterBound, ruleOf, unstyled } from './fitting.ts';
 import { formatCurrency, type MoneyFormat, moneyFormat } from './money-text.ts';
 import { labelContext, normalizePrintLanguage } from './print-context.ts';
-import { present, sheetOf } from './sheet.ts';
+import { present, type Section, sheetOf } from './sheet.ts';
 import {
   literalZLabel,
   nativeZText,
@@ -33,9 +34,11 @@ import {
   pushZReportRow,
   pushZReportTextValue,
   pushZReportTotal,
+  pushZRows,
   withZPrefix,
   withZSuffix,
   type ZContext,
+  zLabelRows,
   zLaidOutLabel,
   zLayoutContext,
 } from './z-lines.ts';
@@ -50,6 +53,8 @@ export interface ZReportPrinter {
 
 export interface ZReportSections {
   sections: string[];
+  /** What to draw where the printer lacks a character. */
+  rasterGroups: RasterGroup[];
   columns: number;
   language: PrintLanguage;
 }
@@ -77,18 +82,19 @@ export function layOutZReport(
   const amount = (cents: Minor) => money(toMajor(cents, factor));
   const report: Report = { ...zLayoutContext(columns, capabilities), money, amount };
 
-  const lines: string[] = [];
-  pushHead(lines, z, report);
-  pushSales(lines, z, report);
-  pushCashCheck(lines, z.cashCheck, report);
-  if (z.staffPay) pushStaffPay(lines, z.staffPay, report);
-  if (z.dayProfit) pushDayProfit(lines, z.dayProfit, report);
-  pushSignOff(lines, z, report);
-  lines.push(centered(`Z#${z.header.zNumber.text} - ${nativeZText(data.businessDate, report)}`));
-  return { sections: sheetOf(lines).lines, columns, language };
+  const sections: Section[] = [];
+  pushHead(sections, z, report);
+  pushSales(sections, z, report);
+  pushCashCheck(sections, z.cashCheck, report);
+  if (z.staffPay) pushStaffPay(sections, z.staffPay, report);
+  if (z.dayProfit) pushDayProfit(sections, z.dayProfit, report);
+  pushSignOff(sections, z, report);
+  sections.push(centered(`Z#${z.header.zNumber.text} - ${nativeZText(data.businessDate, report)}`));
+  const { lines, rasterGroups } = sheetOf(sections);
+  return { sections: lines, rasterGroups, columns, language };
 }
 
-/** Money that will be encoded always has an ASCII prefix: a Z report cannot draw a sign that the printer lacks. */
+/** Money that will be encoded always has an ASCII prefix, so that no row has to be drawn for its currency sign alone. */
 function zMoneyFormat({ regional, trimDecimals }: ZReportStore, forEncoding: boolean): MoneyFormat {
   const { locale, currency, currencySymbol } = regional;
   if (forEncoding || !CYRILLIC_SYMBOL.test(currencySymbol))
@@ -101,7 +107,7 @@ const filled = (label: BilingualLabel, values: PlaceholderValues) =>
   mapLabel(label, (text) => fillPlaceholders(text, values));
 const quantityText = (quantity: number) => String(roundToPlaces(quantity, 3));
 
-function pushHead(lines: string[], { header, period }: ZReportDocument, context: ZContext): void {
+function pushHead(sections: Section[], { header, period }: ZReportDocument, context: ZContext): void {
   const { title, zNumber, reprintMarker } = header;
   const numbered = (text: string, marker: string | undefined) =>
     `${text} #${zNumber.text}${marker ? ` (${marker})` : ''}`;
@@ -110,23 +116,25 @@ function pushHead(lines: string[], { header, period }: ZReportDocument, context:
     secondary: title.secondary && numbered(title.secondary, reprintMarker?.secondary),
   };
   for (const { text } of present(header.businessName, header.businessAddress, header.taxRegistrationNumber)) {
-    lines.push(...zLaidOutLabel(literalZLabel(text), context).map(centered));
+    pushZRows(sections, zLaidOutLabel(literalZLabel(text), context), centered);
   }
-  lines.push('', ...zLaidOutLabel(heading, context, 'Z report title').map(bold).map(centered), '', barOf(context));
-  for (const { label, value } of period) pushZReportLabelValue(lines, label, value.text, context);
-  lines.push(barOf(context), '');
+  sections.push('');
+  pushZRows(sections, zLaidOutLabel(heading, context), (line) => centered(bold(line)));
+  sections.push('', barOf(context));
+  for (const { label, value } of period) pushZReportLabelValue(sections, label, value.text, context);
+  sections.push(barOf(context), '');
 }
 
 function pushList<Row>(
-  lines: string[],
+  sections: Section[],
   { heading, none, rows }: ZSection<Row>,
   context: ZContext,
   entryOf: (row: Row) => [label: BilingualLabel, value: string],
 ): void {
-  pushZReportHeading(lines, heading, context);
-  if (rows.length === 0) pushZReportEmpty(lines, none, context);
-  for (const [label, value] of rows.map(entryOf)) pushZReportRow(lines, label, value, context);
-  lines.push('');
+  pushZReportHeading(sections, heading, context);
+  if (rows.length === 0) pushZReportEmpty(sections, none, context);
+  for (const [label, value] of rows.map(entryOf)) pushZReportRow(sections, label, value, context);
+  sections.push('');
 }
 
 /** "Cash x12". */
@@ -136,44 +144,44 @@ function countedLabel({ label, countLabel, count }: ZSalesRow): BilingualLabel {
   return { primary: `${label.primary} ${times.primary}`, secondary };
 }
 
-function pushSales(lines: string[], z: ZReportDocument, report: Report): void {
+function pushSales(sections: Section[], z: ZReportDocument, report: Report): void {
   const { payments, refunds, tax, staff, items, stock } = z;
   const { money, amount } = report;
-  pushList(lines, payments, report, (row) => [countedLabel(row), amount(row.totalCents)]);
+  pushList(sections, payments, report, (row) => [countedLabel(row), amount(row.totalCents)]);
   if (refunds.count !== 0 || refunds.totalCents !== 0) {
-    pushZReportHeading(lines, refunds.heading, report);
-    pushZReportLabelValue(lines, refunds.countLabel, String(refunds.count), report);
-    pushZReportLabelValue(lines, refunds.totalLabel, amount(refunds.totalCents), report, true);
-    lines.push('');
+    pushZReportHeading(sections, refunds.heading, report);
+    pushZReportLabelValue(sections, refunds.countLabel, String(refunds.count), report);
+    pushZReportLabelValue(sections, refunds.totalLabel, amount(refunds.totalCents), report, true);
+    sections.push('');
   }
-  if (tax.rows.length > 0) pushList(lines, tax, report, (row) => [row.label, money(row.amount)]);
-  pushList(lines, staff, report, (row) => [countedLabel(row), amount(row.totalCents)]);
-  pushList(lines, items, report, (row) => [
+  if (tax.rows.length > 0) pushList(sections, tax, report, (row) => [row.label, money(row.amount)]);
+  pushList(sections, staff, report, (row) => [countedLabel(row), amount(row.totalCents)]);
+  pushList(sections, items, report, (row) => [
     withZSuffix(row.label, ` x${quantityText(row.quantity)}`),
     amount(row.totalCents),
   ]);
-  if (stock.rows.length > 0) pushList(lines, stock, report, (row) => [row.label, quantityText(row.quantity)]);
+  if (stock.rows.length > 0) pushList(sections, stock, report, (row) => [row.label, quantityText(row.quantity)]);
 }
 
-function pushCashCheck(lines: string[], check: ZCashCheck, report: Report): void {
+function pushCashCheck(sections: Section[], check: ZCashCheck, report: Report): void {
   const { expected, counted, verdict, hint } = check;
   const { amount } = report;
-  lines.push(barOf(report));
-  pushZReportHeading(lines, check.heading, report);
+  sections.push(barOf(report));
+  pushZReportHeading(sections, check.heading, report);
   for (const { label, sign, cents } of check.lines) {
-    pushZReportLabelValue(lines, withZPrefix(label, sign && `${sign} `), amount(cents), report);
+    pushZReportLabelValue(sections, withZPrefix(label, sign && `${sign} `), amount(cents), report);
   }
-  lines.push(ruleOf(report));
-  pushZReportTotal(lines, withZPrefix(expected.label, '= '), amount(expected.cents), report);
-  pushZReportTotal(lines, counted.label, amount(counted.cents), report, unstyled);
-  lines.push(barOf(report));
+  sections.push(ruleOf(report));
+  pushZReportTotal(sections, withZPrefix(expected.label, '= '), amount(expected.cents), report);
+  pushZReportTotal(sections, counted.label, amount(counted.cents), report, unstyled);
+  sections.push(barOf(report));
   const variance = verdict.cents === 0 ? '' : `  ${amount(verdict.cents).trim()}`;
-  pushZReportOutcome(lines, withZSuffix(verdict.label, variance), report);
-  if (hint) lines.push(...zLaidOutLabel(hint, report));
-  lines.push(ruleOf(report), '');
+  pushZReportOutcome(sections, withZSuffix(verdict.label, variance), report);
+  if (hint) pushZRows(sections, zLaidOutLabel(hint, report));
+  sections.push(ruleOf(report), '');
 }
 
-function pushStaffPay(lines: string[], pay: ZStaffPay, report: Report): void {
+function pushStaffPay(sections: Section[], pay: ZStaffPay, report: Report): void {
   const { shift, hourly, sales, bonus, total } = pay;
   const { amount } = report;
   const minutes = Math.max(0, Math.round(pay.hours.minutes));
@@ -184,15 +192,15 @@ function pushStaffPay(lines: string[], pay: ZStaffPay, report: Report): void {
     sales && { ...sales, label: withZSuffix(sales.label, ` (${sales.bps / 100}%)`) },
     bonus,
   );
-  pushZReportHeading(lines, pay.heading, report);
-  pushZReportLabelValue(lines, literalZLabel(pay.name.text), '', report);
-  pushZReportLabelValue(lines, pay.hours.label, hours, report);
-  for (const { label, cents } of parts) pushZReportLabelValue(lines, label, amount(cents), report);
-  pushZReportTotal(lines, total.label, amount(total.cents), report);
-  lines.push(ruleOf(report), '');
+  pushZReportHeading(sections, pay.heading, report);
+  pushZReportLabelValue(sections, literalZLabel(pay.name.text), '', report);
+  pushZReportLabelValue(sections, pay.hours.label, hours, report);
+  for (const { label, cents } of parts) pushZReportLabelValue(sections, label, amount(cents), report);
+  pushZReportTotal(sections, total.label, amount(total.cents), report);
+  sections.push(ruleOf(report), '');
 }
 
-function pushDayProfit(lines: string[], profit: ZDayProfit, report: Report): void {
+function pushDayProfit(sections: Section[], profit: ZDayProfit, report: Report): void {
   const { cashTotal, netProfit, costPartial, salaryExpensesSkipped: salary } = profit;
   const { amount } = report;
   const unlessZero = (row: ZAmount) => row.cents !== 0 && row;
@@ -209,26 +217,33 @@ function pushDayProfit(lines: string[], profit: ZDayProfit, report: Report): voi
     profit.payrollUnavailable,
     profit.adjustedAfterClose,
   );
-  pushZReportHeading(lines, profit.heading, report);
-  pushZReportLabelValue(lines, cashTotal.label, amount(cashTotal.cents), report);
+  pushZReportHeading(sections, profit.heading, report);
+  pushZReportLabelValue(sections, cashTotal.label, amount(cashTotal.cents), report);
   for (const { label, cents } of deductions) {
-    pushZReportLabelValue(lines, label, (cents > 0 ? '-' : '') + amount(cents).trim(), report);
+    pushZReportLabelValue(sections, label, (cents > 0 ? '-' : '') + amount(cents).trim(), report);
   }
-  lines.push(ruleOf(report));
-  pushZReportOutcome(lines, withZSuffix(netProfit.label, `  ${amount(netProfit.cents).trim()}`), report);
-  lines.push(...notes.flatMap((note) => zLaidOutLabel(note, report)), ruleOf(report), '');
+  sections.push(ruleOf(report));
+  pushZReportOutcome(sections, withZSuffix(netProfit.label, `  ${amount(netProfit.cents).trim()}`), report);
+  for (const note of notes) pushZRows(sections, zLaidOutLabel(note, report));
+  sections.push(ruleOf(report), '');
 }
 
-function signatureLines(label: BilingualLabel, context: ZContext): string[] {
-  const [first = '', ...more] = zLaidOutLabel(label, context);
+/** The line to sign on stands beside its label. An image of the label takes the whole width. */
+function pushSignature(sections: Section[], label: BilingualLabel, context: ZContext): void {
+  const rows = zLaidOutLabel(label, context);
+  const [first = '', ...more] = rows.flatMap(({ lines }) => lines);
   const room = context.columns - displayCellWidth(first) - 1;
-  if (more.length === 0 && room >= MIN_SIGNATURE_CELLS) return [`${first} ${'_'.repeat(room)}`];
-  return [first, ...more, '_'.repeat(context.columns)];
+  if (more.length === 0 && room >= MIN_SIGNATURE_CELLS && !isRasterBound(first, context.capabilities)) {
+    sections.push(`${first} ${'_'.repeat(room)}`);
+  } else {
+    pushZRows(sections, rows);
+    sections.push('_'.repeat(context.columns));
+  }
 }
 
-function pushSignOff(lines: string[], { operator, footer }: ZReportDocument, context: ZContext): void {
-  if (operator.name) pushZReportTextValue(lines, operator.label, operator.name.text, context);
-  lines.push(...signatureLines(operator.signatureLabel, context), '');
-  const sent = mapLabel(footer, (text) => nativeZText(text, context));
-  lines.push(...bilingualLabelLines(sent, selectBilingualFit(sent, context.columns)).map(centered));
+function pushSignOff(sections: Section[], { operator, footer }: ZReportDocument, context: ZContext): void {
+  if (operator.name) pushZReportTextValue(sections, operator.label, operator.name.text, context);
+  pushSignature(sections, operator.signatureLabel, context);
+  sections.push('');
+  pushZRows(sections, zLabelRows(footer, context), centered);
 }

@@ -1,12 +1,13 @@
 import { settingOr } from '../../db/settings/settings-store.ts';
-import { buildEscPos } from '../../print/escpos/encoder.ts';
-import { type PaymentTicket, paymentTicketLines } from '../../print/layouts/payment-ticket.ts';
-import type { PrintWarning } from '../../print/text/warnings.ts';
+import { layOutPaymentTicket, type PaymentTicket } from '../../print/layouts/payment-ticket.ts';
+import { encodeSheet } from '../../print/layouts/sheet.ts';
 import { RegionalNotConfiguredError, resolveRegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { getRegionalSnapshot } from '../../shop/settings/regional.ts';
-import { paperFor } from '../paper.ts';
+import { nativePaper, type PaperOptions, paperFor, type TextOptions } from '../paper.ts';
 import type { PrintDispatchResult } from '../results.ts';
+import type { PrintTarget } from '../targets.ts';
 import { type JobOptions, runJob, sendOrHandBack } from './job.ts';
+import { rasterizeIfEnabled } from './raster-fallback.ts';
 
 interface PaymentTicketResult extends PrintDispatchResult {
   /** For the till's own printer: token lines, which the till encodes. */
@@ -14,22 +15,33 @@ interface PaymentTicketResult extends PrintDispatchResult {
   columns?: number;
 }
 
+/** A name that can be neither printed nor drawn has a placeholder, so the ticket is never refused. */
 export function printPaymentTicket(
   ticket: PaymentTicket,
   options: JobOptions & { useUnicode?: boolean; preview?: boolean },
 ): Promise<PaymentTicketResult> {
   return runJob<PaymentTicketResult>('[Printer] Payment ticket print error:', options, async (printer) => {
-    const { columns, cutMode, useUnicode } = paperFor(printer, options);
-    const isRegisterPrinter = printer.id === 0 && printer.connection_type === 'webusb';
     const store = { storeName: settingOr('business_name', 'Harbrin'), regional: regionalOrDollars() };
-    const lines = paymentTicketLines(ticket, { ...store, columns, keepsNames: isRegisterPrinter });
-    if (isRegisterPrinter) return { ok: true, connection_type: 'webusb', lines, columns };
+    const paper = ticketPaper(printer, options);
+    const { columns } = paper;
+    if (printer.id === 0 && printer.connection_type === 'webusb') {
+      const { lines } = layOutPaymentTicket(ticket, { ...store, columns });
+      return { ok: true, connection_type: 'webusb', lines, columns };
+    }
 
-    const warnings: PrintWarning[] = [];
-    const data = buildEscPos(lines, useUnicode, { cutMode, columns }, warnings);
-    if (options.preview) return { ok: true, bytes: data, warnings };
-    return sendOrHandBack(printer, { data, warnings }, options.signal);
+    const layOut = (paper: PaperOptions) => encodeSheet(layOutPaymentTicket(ticket, { ...store, ...paper }), paper);
+    const printout = await rasterizeIfEnabled('payment-ticket', layOut(nativePaper(paper)), layOut, paper);
+    if (options.preview) return { ok: true, bytes: printout.data, warnings: printout.warnings };
+    return sendOrHandBack(printer, printout, options.signal);
   });
+}
+
+/** Tickets print at normal size on every printer, and select a code page only for a line that needs one. */
+function ticketPaper(printer: PrintTarget, options: TextOptions): PaperOptions {
+  const paper = paperFor(printer, options);
+  const codePages = ['ascii' as const, ...paper.capabilities.encoding.codePages];
+  const encoding = { codePages, preferredCodePage: 'ascii' as const };
+  return { ...paper, capabilities: { ...paper.capabilities, textSize: undefined, encoding } };
 }
 
 function regionalOrDollars() {

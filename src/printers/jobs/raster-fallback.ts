@@ -1,17 +1,18 @@
-import type { EncodedSheet } from '../../print/layouts/sheet.ts';
 import { rasterCapabilityEnabled } from '../../print/raster/bands.ts';
 import type { PaperOptions } from '../paper.ts';
 import { rasterizeDocumentLines } from '../raster/raster-pass.ts';
 import type { Printout } from './job.ts';
 
 /** A pack template brings its own `columns`. */
-type Layout = (paper: PaperOptions) => EncodedSheet & { columns?: number };
+type Layout = (paper: PaperOptions) => Parameters<typeof rasterizeDocumentLines>[0] & { columns?: number };
 
 /** For each kind of job, the passes whose warnings are returned when no line had to be drawn. */
 const WARNINGS_WITHOUT_IMAGES = {
   receipt: ['native'],
   kot: ['raster'],
   'delivery-slip': ['native', 'raster'],
+  'payment-ticket': ['native'],
+  'z-report': ['native'],
 } as const;
 
 /**
