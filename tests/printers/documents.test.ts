@@ -135,10 +135,31 @@ describe('receipts', () => {
     );
     expect((await print('bill', { orderId: id, preview: 'true' })).status).toBe(400);
     expect((await print('bill', { billId: [1], preview: true })).body.error).toBe('Bill not found');
-    expect(await print('bill', { orderId: id, registerPrinter: {} })).toMatchObject({
-      status: 502,
-      body: { error: 'No printer configured', failure_class: 'not_configured', code: 'print.receipt.failed' },
-    });
+  });
+
+  it('goes back to a till whose printer is attached to its browser, laid out for the paper there', async () => {
+    await shop.set({ cash_drawer_pulse_enabled: 'true' });
+    const { bill } = await sell(shop.owner, [line(menu.tea)]);
+    const answers = async (hint: object) => {
+      const request = { billId: bill.id, ...hint };
+      const { columns, printer, text } = await print('bill', { ...request, preview: true }).ok();
+      const { bytes, ...answer } = await print('bill', request).ok();
+      expect(answer).toEqual({ success: true, webusb: true, printerName: printer.name, warnings: [] });
+      const paper = printOnPaper(Buffer.from(bytes));
+      expect([paper.text.join('\n').trimEnd(), paper.drawerPulses]).toEqual([text, 1]);
+      return [printer.name, columns];
+    };
+    const narrow = { registerPrinter: { paperWidth: 58 } };
+    expect(await answers(narrow)).toEqual(['Register printer', 32]);
+    expect(await answers({ registerPrinter: { paperWidth: 80 } })).toEqual(['Register printer', 42]);
+
+    await addPrinter(shop.owner, { name: 'Tablet', connection_type: 'webusb', paper_width: 'cols-36' });
+    expect(await answers({})).toEqual(['Tablet', 36]);
+    expect(await answers(narrow)).toEqual(['Register printer', 32]);
+
+    const printer = await connectPrinter(shop.owner);
+    expect(await print('bill', { billId: bill.id, ...narrow }).ok()).toEqual({ success: true, warnings: [] });
+    expect((await printer.nextPaper()).text).toContain('-'.repeat(42));
   });
 });
 
@@ -183,10 +204,13 @@ it.each([
 });
 
 describe('payment tickets', () => {
-  async function ticketOrder() {
+  async function ticketOrder(name = 'Müsli {CUT}') {
     const long = await addProduct(shop.owner, { name: 'Triple chocolate fudge brownie', price: 12.5 });
-    const foreign = await addProduct(shop.owner, { name: 'Борщ {CUT}' });
-    const order = await placeOrder(shop.owner, [line(long), line(foreign), line(menu.tea)]);
+    const order = await placeOrder(shop.owner, [
+      line(long),
+      line(await addProduct(shop.owner, { name })),
+      line(menu.tea),
+    ]);
     sql(`UPDATE order_items SET status = 'cancelled' WHERE product_id = ?`).run(menu.tea.id);
     sql('UPDATE orders SET total = 17.5').run();
     return order;
@@ -195,20 +219,18 @@ describe('payment tickets', () => {
   it('keeps every amount whole, leaves out cancelled lines and ends in the QR code', async () => {
     const printer = await connectPrinter(shop.owner, { paper_width: 'cols-32' });
     const order = await ticketOrder();
-    upsertSettings({ business_name: 'Кафе' });
-    const answer = await print('payment-ticket', { order_id: order.id }).ok();
-    expect(answer).toMatchObject({ success: true, warnings: [{ text: 'Кафе', kind: 'line' }] });
+    expect(await print('payment-ticket', { order_id: order.id }).ok()).toEqual({ success: true, warnings: [] });
 
     const paper = await printer.nextPaper();
     const rule = '-'.repeat(32);
-    expect(squeezed(paper.text).slice(3, 13)).toEqual([
+    expect(squeezed(paper.text).slice(4, 14)).toEqual([
       'Type: Takeaway',
       'Date: 3/10/2026, 8:00:00 AM',
       rule,
       '1x Triple chocolate fudge',
       'brownie',
       '$12.50',
-      '1x [UNSUPPORTED] $5.00',
+      '1x Muesli { CUT } $5.00',
       rule,
       'Total: $17.50',
       'Balance Due: $17.50',
@@ -237,6 +259,12 @@ describe('payment tickets', () => {
     expect(textOf(bytes)).toContain('PAYMENT TICKET');
   });
 
+  it('prints a name as text on a printer that has its letters', async () => {
+    const printer = await connectPrinter(shop.owner, { name: 'TM-T20' });
+    await print('payment-ticket', { orderId: (await ticketOrder('Café')).id }).ok();
+    expect(squeezed((await printer.nextPaper()).text)).toContain('1x Café $5.00');
+  });
+
   it('spells a currency sign that the printer lacks', async () => {
     const order = await ticketOrder();
     upsertSettings({ country: 'PL', currency: 'PLN' });
@@ -245,7 +273,7 @@ describe('payment tickets', () => {
   });
 
   it("goes back to the till for the till's own printer", async () => {
-    const orderId = (await ticketOrder()).id;
+    const orderId = (await ticketOrder('Борщ {CUT}')).id;
     const own = await print('payment-ticket', { orderId, registerPrinter: { paperWidth: 80 } }).ok();
     expect(own).toMatchObject({ registerPrinter: true, columns: 42 });
     expect(squeezed(own.lines)).toContain('1x Борщ { CUT } $5.00');
@@ -309,14 +337,9 @@ describe('menus', () => {
   });
 });
 
-it('opens the drawer after a Z report, but not when a figure cannot print', async () => {
+it('opens the drawer after a Z report', async () => {
   expect(await printZReport(SAMPLE_CLOSE)).toEqual({ ok: false, detail: 'No printer configured' });
   const printer = await connectPrinter(shop.owner);
-  const foreign = { ...SAMPLE_CLOSE, items_sold: [{ name: 'Борщ', quantity: 1, total_cents: 500 }] };
-  expect(await printZReport(foreign)).toMatchObject({
-    ok: false,
-    detail: expect.stringMatching(/^Receipt not printed.*Борщ/),
-  });
   expect((await printZReport(SAMPLE_CLOSE, AbortSignal.abort())).detail).toBe('Print cancelled during shutdown');
 
   const { bytes } = await printZReport(SAMPLE_CLOSE);

@@ -1,15 +1,14 @@
-/** A receipt for the screen. It needs neither a printer nor the raster surface. */
+/** A receipt for the screen. It needs neither a connected printer nor the raster surface. */
 import { escPosToText } from '../../print/escpos/preview.ts';
 import { rasterCapabilityEnabled } from '../../print/raster/bands.ts';
 import { displayCellWidth } from '../../print/text/display-cells.ts';
 import { stripTokens } from '../../print/text/tokens.ts';
-import { getPrinterConfig, PREVIEW_PRINTER } from '../targets.ts';
+import type { PrintTarget } from '../targets.ts';
 import { type PreparedReceipt, prepareReceipt, type Receipt, receiptDocumentLines } from './receipt.ts';
 
 const PREVIEW_CONTROL_LINE_RE = /^\s*\{(?:INIT|CUT|FEED|RAW_BYTES:[^}]*)\}\s*$/;
 
-export function previewReceipt(receipt: Receipt) {
-  const printer = getPrinterConfig() ?? PREVIEW_PRINTER;
+export function previewReceipt(receipt: Receipt, printer: PrintTarget) {
   const prepared = prepareReceipt(receipt, printer);
   const preview = previewReceiptText(prepared, receipt);
   return {

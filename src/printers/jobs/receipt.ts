@@ -6,7 +6,7 @@ import { type FormattedReceipt, formatReceipt } from '../receipt-format.ts';
 import type { PrintDispatchResult } from '../results.ts';
 import type { PrintTarget } from '../targets.ts';
 import { shouldOpenDrawer } from './drawer-pulse.ts';
-import { financialRefusal, type Printout, runJob, send } from './job.ts';
+import { financialRefusal, type JobOptions, type Printout, runJob, sendOrHandBack } from './job.ts';
 import { rasterizeIfEnabled } from './raster-fallback.ts';
 
 export interface Receipt extends ReceiptRecords, TextOptions {
@@ -40,20 +40,21 @@ function rasterizeReceiptIfEnabled(prepared: PreparedReceipt, receipt: Receipt):
   return rasterizeIfEnabled('receipt', prepared, (paper) => receiptDocumentLines(receipt, paper), prepared.paper);
 }
 
-/** Always on the default print target. */
-export function printReceipt(receipt: Receipt, signal?: AbortSignal): Promise<PrintDispatchResult> {
+export function printReceipt(receipt: Receipt, options: JobOptions): Promise<PrintDispatchResult> {
   const { template, useUnicode, isReprint } = receipt;
   log.info('[Printer] printReceipt called, template:', template, 'useUnicode:', useUnicode, 'isReprint:', isReprint);
-  return runJob('[Printer] Print error:', { signal }, async (printer) => {
+  return runJob('[Printer] Print error:', options, async (printer) => {
     const prepared = prepareReceipt(receipt, printer);
+    // Read before the drawing, after which the database may be closed for maintenance.
+    const opensDrawer = shouldOpenDrawer(printer, receipt.bill);
     const { data: body, warnings } = await rasterizeReceiptIfEnabled(prepared, receipt);
     const refusal = financialRefusal(warnings);
     if (refusal) return refusal;
 
-    const data = shouldOpenDrawer(printer, receipt.bill) ? appendCashDrawerPulse(body) : body;
+    const data = opensDrawer ? appendCashDrawerPulse(body) : body;
     log.info('[Printer] Using printer:', printer.name, printer.connection_type, 'columns:', prepared.paper.columns);
     log.info('[Printer] Receipt data length:', data.length, 'bytes');
     log.info('[Printer] First 100 bytes:', Array.from(data.subarray(0, 100), (byte) => byte.toString(16)).join(' '));
-    return send(printer, { data, warnings }, signal);
+    return sendOrHandBack(printer, { data, warnings }, options.signal);
   });
 }

@@ -1,4 +1,7 @@
-/** Prints or previews a bill in its current state: a reprint shows today's refunds and bonus balance. */
+/**
+ * Prints or previews a bill in its current state: a reprint shows today's refunds and bonus balance. A till whose printer is
+ * attached to its browser gets the bytes.
+ */
 import type { BillRow } from '../../db/rows/billing.ts';
 import { settingOr } from '../../db/settings/settings-store.ts';
 import { isServerBillPrintingEnabled } from '../../db/settings/switches.ts';
@@ -17,7 +20,13 @@ import { printReceiptDetailed } from '../jobs/detailed.ts';
 import { previewReceipt } from '../jobs/receipt-preview.ts';
 import { resolveTenantReceiptLanguages } from '../languages.ts';
 import { readTextOptions } from '../paper.ts';
-import { getPrinterConfig, refuseWithoutPrinter } from '../targets.ts';
+import {
+  getBrowserPrinter,
+  getPrinterConfig,
+  PREVIEW_PRINTER,
+  type PrintTarget,
+  refuseWithoutPrinter,
+} from '../targets.ts';
 import { refuseFailedPrint } from './failed-print.ts';
 import { findRequestedOrder, refuseUnknownOrder, requireOrderWithItems } from './order-facts.ts';
 import { receiptBusiness } from './receipt-business.ts';
@@ -32,21 +41,28 @@ export async function printBill(body: Fields, user: RequestUser, signal?: AbortS
   log.info('[Print Bill] Request received', { useUnicode: text.useUnicode, isReprint, preview });
   if (!body.billId && !body.orderId) refuse(400, 'billId or orderId is required');
   if (body.billId && body.orderId) refuse(400, 'Provide either billId or orderId, not both');
-  if (!preview && !getPrinterConfig() && !registerPrinterFromBody(body)) refuseWithoutPrinter();
+  const targetPrinter = choosePrinter(body);
 
   const records = body.billId ? billRecords(requireBill(body.billId)) : orderRecords(body.orderId);
   const template = settingOr('bill_template', 'classic');
   const { primary, additional } = resolveTenantReceiptLanguages();
   const receipt = { ...records, ...text, template, isReprint, language: primary, additionalLanguage: additional };
   log.info('[Print Bill] Preparing receipt', { template });
-  if (preview) return { preview, ...previewReceipt(receipt) };
+  if (preview) return { preview, ...previewReceipt(receipt, targetPrinter) };
 
-  const result = await printReceiptDetailed(receipt, signal);
+  const result = await printReceiptDetailed(receipt, { targetPrinter, signal });
   const { ok, code, correlationId: correlation_id, stage, failureClass: failure_class, warnings = [] } = result;
   const outcome = { ok, code, correlation_id, stage, failure_class, warnings: warnings.length };
   log.info('[Print Bill] Print completed', outcome);
   if (!ok) refuseFailedPrint(result, 'Print failed. Check printer connection and settings.', { warnings });
-  return { warnings };
+  if (result.connection_type !== 'webusb') return { warnings };
+  return { webusb: true, bytes: [...(result.bytes ?? [])], printerName: targetPrinter.name, warnings };
+}
+
+/** A till that drives its own printer knows the paper in it better than the record of a browser's printer does. */
+function choosePrinter(body: Fields): PrintTarget {
+  const printer = getPrinterConfig() ?? registerPrinterFromBody(body) ?? getBrowserPrinter();
+  return printer ?? (body.preview === true ? PREVIEW_PRINTER : refuseWithoutPrinter());
 }
 
 /** A check of a split shows only its own share of the lines. */
