@@ -6,7 +6,7 @@ import { clock } from '../support/clock.ts';
 import { FOLDER } from './google.ts';
 import { DRIVE, google, limitRequestsTo, refused, useDriveShop } from './linked-shop.ts';
 
-const { shop, status, connect, backUp, hourlyCheck, hasTokenFile } = useDriveShop();
+const { shop, status, connect, backUp, restore, hourlyCheck, hasTokenFile } = useDriveShop();
 const disconnect = () => shop.owner.post(`${DRIVE}/disconnect`).ok();
 const destinations = () => shop.owner.get(`${DRIVE}/destinations`);
 
@@ -68,6 +68,29 @@ it('renews a withdrawn grant for the same account, and binds another only when t
   google.account = 'pat';
   const switched = await connect({ allow_switch: true }).ok();
   expect(google.item(switched.destination_folder_id).owner).toBe('pat');
+});
+
+it('asks for a new sign-in only when Google refuses to renew the access', async () => {
+  await connect().ok();
+  google.expireAccess();
+  const { job } = await backUp();
+  expect(job).toMatchObject({ state: 'succeeded' });
+  google.refuse(/alt=media/, 401, 'authError', 1);
+  expect(await restore(job.remote_id)).toMatchObject({ job: { state: 'succeeded' } });
+
+  await connect().ok();
+  google.refuse(/drive/, 401, 'authError');
+  expect(await backUp()).toMatchObject({ connected: true, job: { state: 'offline_pending' } });
+  google.behave();
+  clock.advance({ hours: 1 });
+  expect(await hourlyCheck()).toMatchObject({ last_error: null, job: { state: 'succeeded' } });
+
+  google.revokeEverything();
+  expect(await backUp()).toMatchObject({ auth_state: 'reauth_required', job: { error_code: 'reauth_required' } });
+  await connect().ok();
+  google.expireAccess();
+  process.env.GOOGLE_DRIVE_CLIENT_SECRET = 'replaced at Google';
+  expect(await backUp()).toMatchObject({ auth_state: 'reauth_required', job: { error_code: 'reauth_required' } });
 });
 
 it.each(['google-drive-token.enc', 'google-drive-installation.marker'])(

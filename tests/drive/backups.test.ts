@@ -49,6 +49,52 @@ it('backs up when a day or a week has passed since the last automatic backup', a
   expect([await countAfter({ days: 6 }), await countAfter({ days: 1 })]).toEqual([3, 4]);
 });
 
+it('keeps its hour, although a backup is dated some minutes after the check that began it', async () => {
+  await connect().ok();
+  const arrival = google.hold(START_UPLOAD);
+  const backup = hourlyCheck();
+  const release = await arrival;
+  clock.advance({ minutes: 20 });
+  release();
+  await backup;
+  clock.advance({ hours: 23, minutes: 40 });
+  await hourlyCheck();
+  expect(google.backups.map(({ createdTime }) => createdTime.slice(0, 16))).toEqual([
+    '2026-03-10T12:20',
+    '2026-03-11T12:00',
+  ]);
+});
+
+it('takes a new copy at the first check after an outage has kept an old one back', async () => {
+  await connect().ok();
+  google.refuse(START_UPLOAD, 503);
+  await hourlyCheck();
+  google.behave();
+  clock.advance({ days: 60 });
+  await hourlyCheck();
+  clock.advance({ hours: 1 });
+  await hourlyCheck();
+  expect(google.backups.map(({ name }) => name)).toEqual([
+    'corner_caf_backup_2026-03-10T12-00-00-000_automatic.db',
+    'corner_caf_backup_2026-05-09T13-00-00-000_automatic.db',
+  ]);
+});
+
+it.each([
+  ['the next backup', /nothing/, 2],
+  ['an upload', START_UPLOAD, 1],
+  ['the retention', /GET .*mirel_backup_kind/, 1],
+])('does not wait for the clock to catch up with %s after it has run ahead', async (_next, fault, backups) => {
+  await connect().ok();
+  clock.advance({ days: 400 });
+  google.refuse(fault, 503);
+  await hourlyCheck();
+  google.behave();
+  clock.advance({ days: -400 });
+  expect(await hourlyCheck()).toMatchObject({ next_retry_at: null, last_error: null, retention_status: 'ok' });
+  expect(google.backups).toHaveLength(backups);
+});
+
 it('recognises an upload whose answer was lost', async () => {
   await connect().ok();
   google.on(CHUNK, (res, proceed) => void (proceed() && res.destroy()));
@@ -208,7 +254,7 @@ it.each([
   expect(await settled()).toMatchObject({ last_error: 'cancelled', ...outcome });
 });
 
-it('removes no sound backup for one of a damaged database, or for one that could not be checked', async () => {
+it('removes no sound backup for damaged or unchecked ones, and limits these too', async () => {
   await connect().ok();
   await shop.owner.put(DRIVE, { retention_count: 2 }).ok();
   const failures = loggedFailures();
@@ -225,15 +271,16 @@ it('removes no sound backup for one of a damaged database, or for one that could
   const soundFile = getDatabase().serialize();
   expect(await daysAfter(realCheck, realCheck, realCheck)).toEqual([11, 12]);
   damageLiveDatabase('bills');
-  expect(await daysAfter(realCheck, realCheck)).toEqual([11, 12, 13, 14]);
+  expect(await daysAfter(realCheck, realCheck)).toEqual([11, 12, 14]);
   expect(failures()).toContainEqual(expect.stringContaining('14T12-00-00-000_automatic.db is damaged'));
 
   closeDatabase();
   writeFileSync(getDbPath(), soundFile);
   initDatabase();
-  expect(await daysAfter(() => Promise.reject(new Error('No memory')))).toEqual([11, 12, 13, 14, 15]);
-  expect(await daysAfter(realCheck)).toEqual([12, 13, 14, 15, 16]);
-  expect(await daysAfter(realCheck)).toEqual([16, 17]);
+  const noCheck = () => Promise.reject(new Error('No memory'));
+  expect(await daysAfter(noCheck, noCheck, noCheck)).toEqual([11, 12, 14, 16, 17]);
+  expect(await daysAfter(realCheck)).toEqual([12, 14, 16, 17, 18]);
+  expect(await daysAfter(realCheck)).toEqual([18, 19]);
 });
 
 it('lists its own sound backups newest first, page by page', async () => {

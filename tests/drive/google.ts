@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { ServerResponse } from 'node:http';
-import type { Json } from '../support/client.ts';
+import { sumOf } from '../../src/rules/lists.ts';
 import { type PeerRequest, startHttpPeer } from '../support/loopback.ts';
 
 export const CLIENT = { id: 'till.apps.example', secret: 'client-secret' };
@@ -25,6 +25,15 @@ type Interference = (res: ServerResponse, proceed: () => unknown) => unknown;
 
 const ITEMS_A_PAGE = 2;
 
+/** A resumable upload. Drive still knows it when the file is complete. */
+interface Session {
+  readonly metadata: Partial<Item>;
+  readonly fileId: string | undefined;
+  readonly size: number;
+  received: Buffer;
+  file?: Item;
+}
+
 /** Google's sign-in and Drive on loopback. It checks what Google checks: PKCE, the client, tokens, queries, ranges. */
 export class Google {
   origin = '';
@@ -34,13 +43,17 @@ export class Google {
   account = 'olive';
   /** Every token ever handed out. */
   readonly secrets: string[] = [];
+  /** How many bytes the account may hold. Files in the trash count. */
+  capacity = Number.POSITIVE_INFINITY;
+  /** The line breaks in each of the next chunks, after so many bytes. */
+  cuts: number[] = [];
   /** Changes what the browser brings back from the consent page. */
   callback: Record<string, string> = {};
   lastPage: Promise<string> | undefined;
 
   readonly #consents = new Map<string, URLSearchParams>();
   readonly #tokens = new Map<string, string>();
-  readonly #sessions = new Map<string, { metadata: Json; fileId?: string; size: number; received: Buffer }>();
+  readonly #sessions = new Map<string, Session>();
   #interferences: { route: RegExp; act: Interference; times: number }[] = [];
 
   async start(): Promise<this> {
@@ -76,6 +89,11 @@ export class Google {
   /** The owner withdraws the grant in their Google account. */
   revokeEverything(): void {
     this.#tokens.clear();
+  }
+
+  /** Google refuses the access tokens that are out, whatever their age. They can be refreshed. */
+  expireAccess(): void {
+    for (const token of this.#tokens.keys()) if (token.startsWith('access')) this.#tokens.delete(token);
   }
 
   async consent(address: string): Promise<void> {
@@ -123,6 +141,10 @@ export class Google {
     if (upload && url.searchParams.get('uploadType') === 'resumable') {
       const session = `/session/${randomUUID()}`;
       const size = Number(headers['x-upload-content-length']);
+      const held = this.items.filter((item) => item.owner === owner && item.id !== fileId);
+      if (sumOf(held, (item) => Number(item.size ?? 0)) + size > this.capacity) {
+        return refusal(res, 403, 'storageQuotaExceeded');
+      }
       this.#sessions.set(session, { metadata: sent, fileId, size, received: Buffer.alloc(0) });
       return void res.writeHead(200, { location: this.origin + session }).end();
     }
@@ -131,7 +153,11 @@ export class Google {
     const item = this.items.find((each) => each.id === fileId && each.owner === owner);
     if (!item) return refusal(res, 404, 'notFound');
     if (url.searchParams.get('alt') === 'media') return void res.end(item.content);
-    if (!permissions) return shown(Object.assign(item, sent));
+    if (!permissions && method === 'DELETE') {
+      this.items.splice(this.items.indexOf(item), 1);
+      return void res.writeHead(204).end();
+    }
+    if (!permissions) return shown(changed(item, sent));
     if (method === 'POST') item.permissions.push({ id: randomUUID(), ...sent });
     if (method !== 'DELETE') return { permissions: item.permissions };
     item.permissions = item.permissions.filter(({ id }) => id !== permissionId);
@@ -169,15 +195,23 @@ export class Google {
     const session = this.#sessions.get(url.pathname);
     if (!session) return refusal(res, 404, 'notFound');
     const { received, size, fileId, metadata } = session;
-    const end = received.length + body.length;
-    const isAligned = end === size || body.length % (256 * 1024) === 0;
-    if (!isAligned || headers['content-range'] !== `bytes ${received.length}-${end - 1}/${size}`) {
-      return refusal(res, 400, 'badContent');
+    if (headers['content-range'] !== `bytes */${size}`) {
+      const end = received.length + body.length;
+      const isAligned = end === size || body.length % (256 * 1024) === 0;
+      if (!isAligned || headers['content-range'] !== `bytes ${received.length}-${end - 1}/${size}`) {
+        return refusal(res, 400, 'badContent');
+      }
+      const cut = this.cuts.shift();
+      session.received = Buffer.concat([received, body.subarray(0, cut)]);
+      if (session.received.length === size) {
+        const fields = { ...metadata, owner, content: session.received, size: String(size) };
+        session.file = fileId ? changed(this.item(fileId), fields) : this.add(fields);
+      }
+      if (cut !== undefined) return void res.destroy();
     }
-    session.received = Buffer.concat([received, body]);
-    if (end < size) return void res.writeHead(308, { range: `bytes=0-${end - 1}` }).end();
-    const fields = { ...metadata, owner, content: session.received, size: String(size) };
-    return shown(fileId ? Object.assign(this.item(fileId), fields) : this.add(fields));
+    if (session.file) return shown(session.file);
+    const held = session.received.length;
+    return void res.writeHead(308, held > 0 ? { range: `bytes=0-${held - 1}` } : {}).end();
   }
 
   /** The page token names the last item given, so that trashing between two pages skips nothing. */
@@ -192,10 +226,15 @@ export class Google {
   }
 }
 
+/** Properties that a change does not name stay. */
+function changed(item: Item, fields: Partial<Item>): Item {
+  return Object.assign(item, fields, { appProperties: { ...item.appProperties, ...fields.appProperties } });
+}
+
 function meets(item: Item, term: string): boolean {
   const [first = '', second] = [...term.matchAll(/'([^']*)'/g)].map((match) => match[1]);
   const shape = term.replace(/'[^']*'/g, '?');
-  if (/^trashed ?= ?false$/.test(shape)) return !item.trashed;
+  if (/^trashed ?= ?(true|false)$/.test(shape)) return shape.endsWith(String(item.trashed));
   if (shape === '? in parents') return item.parents.includes(first);
   if (shape === 'name = ?') return item.name === first;
   if (shape === 'mimeType = ?') return item.mimeType === first;
@@ -214,6 +253,6 @@ function refusal(res: ServerResponse, code: number, reason: string) {
 }
 
 function oauthRefusal(res: ServerResponse, error: string) {
-  res.statusCode = 400;
+  res.statusCode = error === 'invalid_client' ? 401 : 400;
   return { error, error_description: 'Bad Request' };
 }

@@ -117,7 +117,7 @@ export function createDriveShutdownError(label: string, timedOut = false): Coded
 export function getGoogleDriveErrorCode(error: unknown): DriveErrorCode {
   const code = errorCode(error);
   if (isDriveErrorCode(code)) return code;
-  const { name, response } = fieldsOf(error);
+  const { name } = fieldsOf(error);
   if (code === 'ERR_SHUTDOWN_ABORTED' || name === 'AbortError') return 'cancelled';
   if (isOneOf(NETWORK_CODES, code)) return 'offline';
 
@@ -127,7 +127,7 @@ export function getGoogleDriveErrorCode(error: unknown): DriveErrorCode {
   if (status === 507) return 'quota_exceeded';
 
   const message = errorMessage(error);
-  const body = JSON.stringify(fieldsOf(response).data ?? '');
+  const body = refusalText(error);
   if (/invalid_grant|revoked/i.test(message)) return 'reauth_required';
   if (/quota|storage/i.test(message) || /quota|storage|dailylimit|ratelimit/i.test(body)) return 'quota_exceeded';
   if (status === 403) return 'permission_denied';
@@ -141,8 +141,23 @@ export function classifyDriveError(error: unknown): DriveError {
     fieldsOf(error).retryable === true ||
     code === 'offline' ||
     code === 'rate_limited' ||
-    isOneOf(PASSING_STATUSES, providerStatus(error));
+    isOneOf(PASSING_STATUSES, providerStatus(error)) ||
+    isRenewedTokenRefused(error);
   return new DriveError(code, retryable, error);
+}
+
+/**
+ * A request that gets 401 has been sent with a renewed token, so the sign-in itself is good. When it is the renewal that
+ * gets 401, the answer names its error by a mere text.
+ */
+function isRenewedTokenRefused(error: unknown): boolean {
+  const { data } = fieldsOf(fieldsOf(error).response);
+  return providerStatus(error) === 401 && typeof fieldsOf(data).error !== 'string';
+}
+
+/** Drive has no room for the file. "quota_exceeded" may also mean too many requests. */
+export function isOutOfSpace(error: unknown): boolean {
+  return providerStatus(error) === 507 || refusalText(error).includes('storageQuotaExceeded');
 }
 
 export function googleDriveErrorResponse(error: unknown): Refusal {
@@ -163,6 +178,10 @@ function isExpectedShutdownCancellation(error: unknown): boolean {
 
 function isDriveErrorCode(value: unknown): value is DriveErrorCode {
   return typeof value === 'string' && Object.hasOwn(SAFE_ERROR_MESSAGES, value);
+}
+
+function refusalText(error: unknown): string {
+  return JSON.stringify(fieldsOf(fieldsOf(error).response).data ?? '');
 }
 
 function providerStatus(error: unknown): number | undefined {

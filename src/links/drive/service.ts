@@ -1,14 +1,11 @@
 import { replacementBoundary } from '../../backup/boundary/boundary.ts';
 import type { DriveLink } from '../../backup/boundary/drive-link.ts';
-import { HOUR_MS } from '../../rules/durations.ts';
 import { deleteTokens, forgetTokenReadIssue, readTokenState } from './account/token-store.ts';
 import { clearRestoreJobResult } from './backups/job-record.ts';
 import { reconcilePersistedJob } from './backups/jobs.ts';
-import { maybeRunScheduled } from './backups/schedule.ts';
+import { CHECK_INTERVAL_MS, maybeRunScheduled } from './backups/schedule.ts';
 import { cleanupStaging, removeAllStagingFiles } from './backups/staging.ts';
 import { driveQueue } from './queue.ts';
-
-const SCHEDULE_CHECK_INTERVAL_MS = HOUR_MS;
 
 /** Resumes the work that the last run left unfinished, and then checks the schedule every hour. */
 class GoogleDriveService {
@@ -34,7 +31,7 @@ class GoogleDriveService {
     if (!this.#started || driveQueue.stopping || this.#timers.length > 0) return;
     // A run records its own outcome.
     const check = () => void maybeRunScheduled().catch(() => {});
-    this.#timers = [setInterval(check, SCHEDULE_CHECK_INTERVAL_MS).unref(), setTimeout(check, 0).unref()];
+    this.#timers = [setInterval(check, CHECK_INTERVAL_MS).unref(), setTimeout(check, 0).unref()];
     cleanupStaging();
   }
 

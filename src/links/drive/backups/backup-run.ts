@@ -62,9 +62,7 @@ export async function runBackup(signal: AbortSignal, requested: BackupKind, jobI
     await trimBackups(drive);
     reportOutcome({ state: isRetentionPending() ? 'retention_pending' : 'succeeded', ...uploaded });
   } catch (error) {
-    const failure = isMissingDestinationError(error)
-      ? new DriveError('destination_required', false, error)
-      : classifyDriveError(error);
+    const failure = classifyBackupFailure(error);
     logDriveFailure('Backup', failure);
     // The job's record is left unchanged, so that the next start resumes it.
     if (failure.code === 'cancelled' && driveQueue.stopping) throw createDriveShutdownError('Google Drive backup');
@@ -88,7 +86,14 @@ export function recordBackupFailure({ code, retryable }: DriveError): DriveJob['
   return code === 'cancelled' ? 'cancelled' : 'failed';
 }
 
-function recordSuccess({ kind, destination_folder_id }: PendingUpload): void {
+function classifyBackupFailure(error: unknown): DriveError {
+  if (isMissingDestinationError(error)) return new DriveError('destination_required', false, error);
+  const failure = classifyDriveError(error);
+  // Once stored, "reauth_required" locks the link until a new sign-in. A refusal that may pass must not do that.
+  return failure.code === 'reauth_required' && failure.retryable ? new DriveError('unknown', true, error) : failure;
+}
+
+function recordSuccess({ kind, destination_folder_id, backup_created_at }: PendingUpload): void {
   const time = new Date().toISOString();
   store({
     ...RETENTION_OWED,
@@ -97,7 +102,8 @@ function recordSuccess({ kind, destination_folder_id }: PendingUpload): void {
     google_drive_folder_id: destination_folder_id,
     google_drive_last_backup_at: time,
     google_drive_last_success_at: time,
-    google_drive_last_automatic_backup_at: kind === 'automatic' ? time : undefined,
+    // An upload may have waited for weeks. The next backup is then due at once.
+    google_drive_last_automatic_backup_at: kind === 'automatic' ? backup_created_at : undefined,
     google_drive_last_success_kind: kind,
     google_drive_last_backup_status: 'success',
     google_drive_pending_upload: '',

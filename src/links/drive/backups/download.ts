@@ -1,13 +1,14 @@
 import { open } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
+import { requireRoom } from '../../../backup/files/disk.ts';
 import { getBackupMetadata } from '../../../backup/files/stamp.ts';
 import { classifyDriveError, DriveError, fail, ProviderError } from '../errors.ts';
-import type { DriveClient } from '../google/client.ts';
+import { type DriveClient, renewingToken } from '../google/client.ts';
 import { appProperties, FILE_FIELDS } from '../google/items.ts';
 import { streamingFetch } from '../google/transport.ts';
 import { readOwnedDestinations } from '../settings.ts';
 import { type RemoteBackup, toRemoteBackup } from './remote-backups.ts';
-import { hashFile } from './staging.ts';
+import { hashFile, stagingFolder } from './staging.ts';
 
 /** The backup with this id, if it is this installation's own and one that it can restore. */
 export async function getRemoteFile(drive: DriveClient, fileId: string): Promise<RemoteBackup> {
@@ -36,6 +37,7 @@ export async function downloadRemoteFile(
   path: string,
   onProgress: (bytes: number) => void,
 ): Promise<void> {
+  await requireRoom(stagingFolder(), backup.bytes).catch((error) => fail('restore_failed', error));
   const file = await open(path, 'wx', 0o600);
   try {
     let received = 0;
@@ -65,7 +67,11 @@ async function requestContent(drive: DriveClient, fileId: string): Promise<Async
   const { status, data } = await drive.files.get(
     { fileId, alt: 'media' },
     // The library garbles the body of a refusal that it was asked to stream.
-    { responseType: 'stream', fetchImplementation: streamingFetch(drive.signal), validateStatus: () => true },
+    {
+      responseType: 'stream',
+      fetchImplementation: renewingToken(streamingFetch(drive.signal), () => drive.oauth),
+      validateStatus: () => true,
+    },
   );
   if (status !== 200) throw new ProviderError('Google Drive download failed', { status, data: await text(data) });
   return data;

@@ -1,18 +1,26 @@
 import { type BackupCursor, newestFirst } from '../../../backup/files/pagination.ts';
+import { findSurplusCopies, type Soundness } from '../../../backup/soundness.ts';
 import { backoffMs } from '../../../rules/backoff.ts';
 import { HOUR_MS, MINUTE_MS } from '../../../rules/durations.ts';
+import { isOneOf } from '../../../rules/fields.ts';
 import { getAuthorizedClient } from '../account/authorization.ts';
 import { classifyDriveError, DriveError, isMissingDestinationError, logDriveFailure } from '../errors.ts';
-import type { DriveClient } from '../google/client.ts';
+import type { DriveClient, DriveItem } from '../google/client.ts';
 import { appProperties, listFilesInDestination, markOf } from '../google/items.ts';
 import { retentionFromSettings } from '../preferences.ts';
 import { driveQueue } from '../queue.ts';
 import { readOwnedDestinations, safeId, store, stored } from '../settings.ts';
 import { readJob, writeJob } from './job-record.ts';
 import { createdAtOf } from './remote-backups.ts';
+import { moveToTrash } from './trash.ts';
 
 const RETENTION_RETRY_BASE_MS = 5 * MINUTE_MS;
 const RETENTION_RETRY_MAX_MS = HOUR_MS;
+
+interface RemoteCopy extends BackupCursor {
+  /** Missing when it could not be checked. */
+  readonly soundness?: Soundness;
+}
 
 /** These errors would also happen for every other file and folder, so they end the run. */
 const ENDING_CODES = ['reauth_required', 'permission_denied', 'cancelled'];
@@ -67,37 +75,42 @@ function scheduleRetentionRetry(): void {
   });
 }
 
-/**
- * Removes the automatic backups of this installation, in all its folders, that are older than the newest sound ones. A
- * backup that is damaged or could not be checked thus pushes no other out. Manual ones are never touched.
- */
+/** Trims the automatic backups of this installation, in all its folders together. Manual ones are never touched. */
 async function applyRetention(drive: DriveClient): Promise<void> {
-  const limit = retentionFromSettings();
-  const kept: (BackupCursor & { isSound: boolean })[] = [];
+  const found: RemoteCopy[] = [];
   let isIncomplete = false;
   for (const folderId of readOwnedDestinations()) {
     const automatic = { ...markOf(drive), mirel_backup_kind: 'automatic', mirel_destination_folder_id: folderId };
     try {
       for await (const file of listFilesInDestination(drive, folderId, automatic)) {
-        if (!safeId(file.id)) continue;
-        kept.push({ id: file.id, createdAt: createdAtOf(file), isSound: !appProperties(file).mirel_soundness });
-        const oldestNeeded = kept.sort(newestFirst).filter(({ isSound }) => isSound)[limit - 1];
-        if (!oldestNeeded) continue;
-        for (const { id } of kept.splice(kept.indexOf(oldestNeeded) + 1)) await moveToTrash(drive, id);
+        if (safeId(file.id)) found.push({ id: file.id, createdAt: createdAtOf(file), ...soundnessOf(file) });
       }
     } catch (error) {
       if (isMissingDestinationError(error)) continue;
       const { code, retryable } = classifyDriveError(error);
-      if (!retryable || code === 'retention_pending' || ENDING_CODES.includes(code)) throw error;
+      if (!retryable || ENDING_CODES.includes(code)) throw error;
       isIncomplete = true;
     }
   }
+  for (const { id } of findSurplus(found.sort(newestFirst), retentionFromSettings())) await remove(drive, id);
   if (isIncomplete) throw new DriveError('retention_pending', true);
 }
 
-async function moveToTrash(drive: DriveClient, fileId: string): Promise<void> {
+/** Whatever is older than the sound backups that are kept goes too. */
+function findSurplus(copies: RemoteCopy[], limit: number): RemoteCopy[] {
+  const oldestNeeded = copies.filter(({ soundness }) => soundness === 'sound')[limit - 1];
+  const needed = oldestNeeded ? copies.slice(0, copies.indexOf(oldestNeeded) + 1) : copies;
+  return [...copies.slice(needed.length), ...findSurplusCopies(needed, limit)];
+}
+
+function soundnessOf(file: DriveItem): Pick<RemoteCopy, 'soundness'> {
+  const { mirel_soundness: finding = 'sound' } = appProperties(file);
+  return isOneOf(['sound', 'damaged'], finding) ? { soundness: finding } : {};
+}
+
+async function remove(drive: DriveClient, fileId: string): Promise<void> {
   try {
-    await drive.files.update({ fileId, requestBody: { trashed: true }, fields: 'id,trashed' });
+    await moveToTrash(drive, fileId);
   } catch (error) {
     const failure = classifyDriveError(error);
     throw ENDING_CODES.includes(failure.code) ? failure : new DriveError('retention_pending', true, error);

@@ -1,6 +1,6 @@
 import { replacementBoundary } from '../../../backup/boundary/boundary.ts';
 import { isOfflineMode } from '../../../platform/offline-mode.ts';
-import { DAY_MS } from '../../../rules/durations.ts';
+import { DAY_MS, HOUR_MS } from '../../../rules/durations.ts';
 import { isOneOf } from '../../../rules/fields.ts';
 import { isGoogleDriveConfigured } from '../account/prerequisites.ts';
 import { readTokenEnvelope, tokenReadIssue } from '../account/token-store.ts';
@@ -12,7 +12,10 @@ import type { BackupKind } from './job-record.ts';
 import { isTime, PAUSING_CODES, type PendingUpload, readPendingUpload, storePendingUpload } from './pending-upload.ts';
 import { isRetentionPending, retryPendingRetention } from './retention.ts';
 
+export const CHECK_INTERVAL_MS = HOUR_MS;
 const WEEK_MS = 7 * DAY_MS;
+/** No failure makes the link wait longer than this. */
+const LONGEST_WAIT_MS = HOUR_MS;
 
 /** Runs the first of these that is needed: a pending upload, a pending retention, or a backup that is due. */
 export async function maybeRunScheduled(): Promise<void> {
@@ -24,8 +27,14 @@ export async function maybeRunScheduled(): Promise<void> {
   if (isBackupDue(stored('google_drive_last_automatic_backup_at'), backupFrequency())) return backupNow('automatic');
 }
 
+/**
+ * At the check that is nearest to a day or a week later: after the full time, each backup would come an hour later than
+ * the last. One that is dated in the future was made while the clock ran ahead, and counts for nothing.
+ */
 function isBackupDue(lastAt: string, frequency: Frequency): boolean {
-  return !isTime(lastAt) || Date.now() - Date.parse(lastAt) >= (frequency === 'weekly' ? WEEK_MS : DAY_MS);
+  const age = Date.now() - Date.parse(lastAt);
+  const isRecent = age >= 0 && age < (frequency === 'weekly' ? WEEK_MS : DAY_MS) - CHECK_INTERVAL_MS / 2;
+  return !isRecent;
 }
 
 function mustStandBack(): boolean {
@@ -51,6 +60,8 @@ function backupNow(kind: BackupKind): Promise<void> {
   return driveQueue.queueOperation((signal) => runBackup(signal, kind));
 }
 
-function isAhead(time: string): boolean {
-  return Date.parse(time) > Date.now();
+/** Not when the clock has been set back since, or the retry would wait until it catches up. */
+function isAhead(retryAt: string): boolean {
+  const wait = Date.parse(retryAt) - Date.now();
+  return wait > 0 && wait <= LONGEST_WAIT_MS;
 }

@@ -83,7 +83,9 @@ async function copyDatabase(path: string, signal: AbortSignal): Promise<void> {
     await createBackup(path, bounded, { stagingDirectory: stagingFolder() });
     bounded.throwIfAborted();
   } catch (error) {
-    throw bounded.aborted ? createDriveShutdownError('Google Drive local backup', !signal.aborted) : error;
+    if (bounded.aborted) throw createDriveShutdownError('Google Drive local backup', !signal.aborted);
+    // The disk may be full, for example.
+    fail('local_snapshot_failed', error);
   }
 }
 

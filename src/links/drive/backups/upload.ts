@@ -1,19 +1,35 @@
 import { createReadStream } from 'node:fs';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
-import { classifyDriveError, DriveError, fail, isMissingDestinationError, MissingDestinationError } from '../errors.ts';
+import { type Backoff, backoffMs } from '../../../rules/backoff.ts';
+import { MINUTE_MS } from '../../../rules/durations.ts';
+import {
+  classifyDriveError,
+  DriveError,
+  fail,
+  isMissingDestinationError,
+  isOutOfSpace,
+  MissingDestinationError,
+} from '../errors.ts';
 import type { DriveClient, DriveItem } from '../google/client.ts';
 import { holdsProperties, listFilesInDestination, markOf } from '../google/items.ts';
-import { uploadResumably } from '../google/resumable-upload.ts';
+import { type UploadSession, uploadResumably } from '../google/resumable-upload.ts';
 import { resolveRemoteFileName } from '../names.ts';
 import { driveQueue } from '../queue.ts';
 import { safeId } from '../settings.ts';
 import type { PendingUpload } from './pending-upload.ts';
 import { BACKUP_MIME_TYPE } from './remote-backups.ts';
+import { emptyTrash } from './trash.ts';
 
-const PAUSES_BETWEEN_ATTEMPTS_MS = [250, 500];
+const PAUSE_BETWEEN_ATTEMPTS: Backoff = { firstMs: 250, maxMs: MINUTE_MS };
+const MAX_ATTEMPTS = 3;
+/** Once bytes have arrived, some minutes without a line are worth waiting for. */
+const MAX_ATTEMPTS_UNDER_WAY = 12;
 
 type Progress = (bytesSent: number) => void;
+
+/** The upload that the last run could not finish. The next one goes on with it, unless the process has ended. */
+let unfinished: { readonly target: string; readonly session: UploadSession } | undefined;
 
 /** Returns the Drive file's id. To avoid duplicates, it looks for the file before uploading and after each failure. */
 export async function uploadSnapshot(
@@ -24,24 +40,34 @@ export async function uploadSnapshot(
   const earlier = await findMatchingUploads(drive, pending);
   if (earlier.length > 0) return onlyMatch(drive, earlier, pending) ?? fail('duplicate_upload');
 
-  for (let attempt = 0; ; attempt += 1) {
+  const moreRoom = emptyTrash(drive, pending);
+  let arrived = 0;
+  let failures = 0;
+  const countProgress = (bytesSent: number) => {
+    if (bytesSent > arrived) failures = 0;
+    arrived = Math.max(arrived, bytesSent);
+    onProgress(bytesSent);
+  };
+  for (;;) {
     driveQueue.throwIfStopping(drive.signal);
     try {
-      const id = await send(drive, pending, onProgress);
+      const id = await send(drive, pending, countProgress);
       if (id) return id;
       throw new DriveError('upload_failed', true, 'Drive named no id for the file');
     } catch (error) {
+      if (isOutOfSpace(error) && !(await moreRoom.next()).done) continue;
       const uploaded = await findUploadedFile(drive, pending);
       if (uploaded) return uploaded;
-      const pause = PAUSES_BETWEEN_ATTEMPTS_MS[attempt];
-      if (pause === undefined || !classifyDriveError(error).retryable) throw error;
-      await delay(pause, undefined, { signal: drive.signal });
+      failures += 1;
+      const isLast = failures >= (arrived > 0 ? MAX_ATTEMPTS_UNDER_WAY : MAX_ATTEMPTS);
+      if (isLast || !classifyDriveError(error).retryable) throw error;
+      await delay(backoffMs(PAUSE_BETWEEN_ATTEMPTS, failures), undefined, { signal: drive.signal });
     }
   }
 }
 
 function send(drive: DriveClient, pending: PendingUpload, onProgress: Progress): Promise<string | undefined> {
-  return uploadResumably(drive, {
+  const upload = {
     metadata: {
       name: resolveRemoteFileName(pending.backup_created_at, pending.kind),
       parents: [pending.destination_folder_id],
@@ -56,9 +82,16 @@ function send(drive: DriveClient, pending: PendingUpload, onProgress: Progress):
     },
     fields: 'id,appProperties,size,createdTime,name,parents,trashed,mimeType',
     size: pending.byte_count,
-    read: (start, end) => buffer(createReadStream(pending.local_path, { start, end: end - 1 })),
+    read: (start: number, end: number) => buffer(createReadStream(pending.local_path, { start, end: end - 1 })),
     onProgress,
-  });
+  };
+  return uploadResumably(drive, upload, sessionOf(pending));
+}
+
+function sessionOf({ run_id, destination_folder_id }: PendingUpload): UploadSession {
+  const target = `${destination_folder_id}/${run_id}`;
+  if (unfinished?.target !== target) unfinished = { target, session: {} };
+  return unfinished.session;
 }
 
 function identifyingProperties(drive: DriveClient, pending: PendingUpload) {

@@ -28,12 +28,32 @@ const library = () => import('@googleapis/drive');
 export async function createOAuthClient(credentials: ClientCredentials, signal: AbortSignal): Promise<OAuthClient> {
   const { auth } = await library();
   const { authorization, oauth } = googleEndpoints.get();
-  return new auth.OAuth2({
+  const client: OAuthClient = new auth.OAuth2({
     ...credentials,
     endpoints: { oauth2AuthBaseUrl: authorization + AUTHORIZATION_PATH, oauth2TokenUrl: `${oauth}/token` },
     // The link decides itself what to try again and when. The library's own retries would multiply the time limit.
-    transporterOptions: { fetchImplementation: boundedFetch(signal), retryConfig: { retry: 0 } },
+    transporterOptions: {
+      fetchImplementation: renewingToken(boundedFetch(signal), () => client),
+      retryConfig: { retry: 0 },
+    },
   });
+  return client;
+}
+
+/**
+ * A `fetch` that renews an access token when Google refuses it, and sends the request once more. That happens to tokens
+ * that should still be good, for instance when the clock was wrong on the day they were issued.
+ */
+export function renewingToken(send: typeof fetch, client: () => OAuthClient): typeof fetch {
+  return async (url, init) => {
+    const response = await send(url, init);
+    const headers = new Headers(init?.headers);
+    if (response.status !== 401 || !headers.has('Authorization')) return response;
+    await response.body?.cancel();
+    const { credentials } = await client().refreshAccessToken();
+    headers.set('Authorization', `Bearer ${credentials.access_token}`);
+    return send(url, { ...init, headers });
+  };
 }
 
 export async function createDriveClient(oauth: OAuthClient, marker: string, signal: AbortSignal): Promise<DriveClient> {

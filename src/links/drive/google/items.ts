@@ -47,19 +47,33 @@ export function hasProperties(wanted: Properties): string {
     .join(' and ');
 }
 
-/** The folder's files with these properties, newest first. The results of Drive's filter are checked again here. */
-export async function* listFilesInDestination(
+/** The folder's files with these properties, newest first. */
+export function listFilesInDestination(
   drive: DriveClient,
   folderId: string,
   wanted: Properties,
-  limit = Number.POSITIVE_INFINITY,
+  limit?: number,
 ): AsyncGenerator<DriveItem> {
   if (!safeId(folderId)) fail('destination_invalid');
+  return listFiles(drive, `${quoted(folderId)} in parents and trashed=false`, wanted, limit);
+}
+
+export function listTrashedFiles(drive: DriveClient, wanted: Properties): AsyncGenerator<DriveItem> {
+  return listFiles(drive, 'trashed=true', wanted);
+}
+
+/** The results of Drive's filter are checked again here. */
+async function* listFiles(
+  drive: DriveClient,
+  place: string,
+  wanted: Properties,
+  limit = Number.POSITIVE_INFINITY,
+): AsyncGenerator<DriveItem> {
   let left = limit;
   let pageToken: string | undefined;
   do {
     const { data } = await drive.files.list({
-      q: `${quoted(folderId)} in parents and trashed=false and ${hasProperties(wanted)}`,
+      q: `${place} and ${hasProperties(wanted)}`,
       spaces: 'drive',
       orderBy: 'createdTime desc',
       fields: `nextPageToken,files(${FILE_FIELDS})`,
