@@ -53,7 +53,8 @@ function assertSavedAsCsvUtf8(text: string): void {
     throw new CsvImportError(`CSV has unreadable letters on row ${row}; save the file as "CSV UTF-8"`);
   }
   const [header = ''] = text.trimStart().split(/[\r\n]/, 1);
-  if (/[;\t]/.test(header) && !header.includes(',')) {
+  // Where semicolons separate, a file with commas is opened as one column, and saved with a semicolon after it.
+  if (/^[^,]*[;\t][^,]*$|;$/.test(header)) {
     throw new CsvImportError('CSV cells must be separated by commas, not by semicolons or tabs');
   }
 }

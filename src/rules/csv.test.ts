@@ -17,7 +17,7 @@ describe('writing', () => {
   it('gives back every text that went through quote-v1, and lets none out as a formula', () => {
     const text = fc.string({ unit: fc.constantFrom(...`'"=+-@,; \t\r\na`) });
     const roundTrip = fc.property(fc.array(text, { maxLength: 8 }), (texts) => {
-      const [cells = []] = parseCSV(toQuoteV1CsvRow(['first', ...texts]));
+      const [, cells = []] = parseCSV(`header\n${toQuoteV1CsvRow(['first', ...texts])}`);
       // Some spreadsheet programs split at semicolons, and then at the line breaks inside a cell too.
       const pieces = cells.flatMap((cell) => [cell, ...cell.split(/[;\r\n]/)]);
       expect(pieces.filter((piece) => /^\s*[=+\-@]/.test(piece))).toEqual([]);
@@ -31,6 +31,8 @@ describe('writing', () => {
     ["'=x", '=x ', '=x '],
     ["'=x", 'y', "'=x"],
     ["'x", 'x', "'x"],
+    ["Contains:\n'- milk", 'Contains:\n- milk', 'Contains:\n- milk'],
+    ["'=x;=y", '=x;=y', '=x;=y'],
     ['', '=x', ''],
   ])('reads the unmarked cell %j against the stored %j as %j', (cell, stored, text) => {
     expect(decodeLegacyProvenField(cell, stored)).toBe(text);

@@ -27,10 +27,14 @@ export function toCsvRow(fields: readonly CsvField[]): string {
 function toCell(field: CsvField): string {
   if (field === null || field === undefined) return '';
   if (typeof field === 'number') return plainDecimal(field);
-  // Few texts have a break, and testing for one is quicker than replacing nothing.
-  const guarded = /[;\r\n]/.test(field) ? field.replace(BREAK_BEFORE_FORMULA, "$&'") : field;
-  const text = FORMULA_TRIGGER_PREFIX.test(field) ? `'${guarded}` : guarded;
+  const text = guardFormulas(field);
   return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+function guardFormulas(text: string): string {
+  // Few texts have a break, and testing for one is quicker than replacing nothing.
+  const guarded = /[;\r\n]/.test(text) ? text.replace(BREAK_BEFORE_FORMULA, "$&'") : text;
+  return FORMULA_TRIGGER_PREFIX.test(text) ? `'${guarded}` : guarded;
 }
 
 /** The number's shortest exact text, with the exponent of a very small or very large one written out. */
@@ -57,10 +61,12 @@ export function decodeQuoteV1Field(cell: string): string {
   return QUOTE_V1_ADDED_APOSTROPHE.test(text) ? text.slice(1) : text;
 }
 
-/** For files without the marker: an apostrophe is removed only when the stored value shows that the writer added it. */
+/** For files without the marker: apostrophes are removed only when the stored value shows that the writer added them. */
 export function decodeLegacyProvenField(csvValue: string, storedValue: string | null | undefined): string {
-  if (!storedValue || !FORMULA_TRIGGER_PREFIX.test(storedValue)) return csvValue;
-  return csvValue === `'${storedValue}`.trimEnd() ? storedValue : csvValue;
+  const guarded = guardFormulas(storedValue ?? '');
+  if (!storedValue || guarded === storedValue) return csvValue;
+  // Files from before the marker have no more than the first apostrophe.
+  return [guarded, `'${storedValue}`].some((written) => csvValue === written.trimEnd()) ? storedValue : csvValue;
 }
 
 /** Each row carries its own marker, so one file may mix both modes. */

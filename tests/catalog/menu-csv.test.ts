@@ -120,6 +120,7 @@ it.each([
   ],
   ['shift_jis', 'name,price\r\nコーヒー,2', 'has unreadable letters on row 2; save the file as "CSV UTF-8"'],
   ['utf8', '"name";"price"\nTea ""Earl"";1,5', 'cells must be separated by commas, not by semicolons or tabs'],
+  ['utf8', 'name,variants;\n"Tea,""S=1";" L=2"""', 'cells must be separated by commas, not by semicolons or tabs'],
 ])('refuses what a spreadsheet program saves as plain CSV: %s', async (encoding, text, reason) => {
   const readByBrowser = new TextDecoder().decode(iconv.encode(text, encoding));
   const reply = await send('products', readByBrowser);
@@ -185,7 +186,17 @@ it('imports categories row by row, each in its own encoding', async () => {
 
 describe('products', () => {
   it('keeps the codes that a spreadsheet program took for numbers', async () => {
-    const skus = ['0012', '12', '4006400001234', '1234567890123456789', '1E5', '7', null];
+    const skus = [
+      '0012',
+      '12',
+      '4006400001234',
+      '1234567890123456789',
+      '1E5',
+      '7',
+      '1234567890123456',
+      '4,01E+12',
+      null,
+    ];
     const ids = [];
     for (const sku of skus) ids.push((await addProduct(shop.owner, { name: `SKU ${sku}`, sku })).id);
     sql("UPDATE products SET id = '012345' WHERE id = ?").run(ids[5]);
@@ -199,6 +210,7 @@ describe('products', () => {
       .replace(',4006400001234,', ',4.0064E+12,')
       .replace(',1234567890123456789,', ',"1,23457E+18",')
       .replace(',1E5,', ',1.00E+05,')
+      .replace(',1234567890123456,', ',1234567890123450,')
       .replace('012345,', '12345,');
     expect(await load('products', saved)).toMatchObject({ updated: skus.length, failed: 0 });
     expect(await stored()).toEqual(before);

@@ -18,6 +18,8 @@ import { importRows, type RowOutcome, readMenuFile } from './import-frame.ts';
 import type { ImportRow } from './import-row.ts';
 import type { ProductCsvColumn } from './templates.ts';
 
+const NO = /^(?:no|false|0)$/i;
+
 type Category = Pick<CategoryRow, 'id' | 'name'>;
 type Identity = Pick<ProductRow, 'name' | 'category_id'>;
 
@@ -41,7 +43,7 @@ class ProductImport {
   private readonly live = sql<Identity & Pick<ProductRow, 'id'>>(
     'SELECT id, name, category_id FROM products WHERE deleted_at IS NULL',
   ).all();
-  private readonly ids = this.live.map(({ id }) => id);
+  private readonly numericIds = this.live.map(({ id }) => id).filter((id) => !Number.isNaN(Number(id)));
 
   /** How many live products have each name in each category, updated as the rows are applied. */
   private readonly namesakes = new Map<string, number>();
@@ -54,7 +56,7 @@ class ProductImport {
     // A spreadsheet takes an id such as 012345 for a number too.
     const id = row.text('id');
     const find = sql<FiledProduct>(`${SELECT_FILED_PRODUCTS} AND p.id = ?`);
-    const stored = find.get(id) ?? find.get(findOriginalCode(id, this.ids) ?? null);
+    const stored = find.get(id) ?? find.get(findOriginalCode(id, this.numericIds) ?? null);
     const product = this.read(row, stored);
     const columns = { ...product, ...NO_LEGACY_TAX, updated_at: this.timestamp };
 
@@ -86,7 +88,7 @@ class ProductImport {
       cost: from('cost', 'cost', () => optional('cost', { min: 0, notation })),
       category_id: from('category', 'category_id', () => this.readCategory(row, stored)),
       tags: from('tags', 'tags', () => readTags(row, stored)),
-      is_active: from('is_active', 'is_active', () => row.flag('is_active', 1) ?? 1),
+      is_active: from('is_active', 'is_active', () => readIsActive(row)),
       cb_percent: from('cashback_percent', 'cb_percent', () => optional('cashback_percent', { min: 0, max: 100 })),
       sku: from('sku', 'sku', () => readSku(row, stored)),
       description: from('description', 'description', () => row.text('description', stored?.description) || null),
@@ -127,8 +129,16 @@ function keyOf({ name, category_id }: Identity): string {
   return JSON.stringify([category_id, name]);
 }
 
+/** A product must not vanish from the till because a word such as "ja" was not understood. */
+function readIsActive(row: ImportRow): number {
+  const cell = row.cell('is_active');
+  if (!cell || row.flag('is_active')) return 1;
+  return NO.test(cell) ? 0 : row.fail(`invalid is_active "${cell}"`);
+}
+
 function readSku(row: ImportRow, stored: FiledProduct | undefined): string | null {
   const sku = row.text('sku', stored?.sku);
+  if (stored && sku === stored.sku) return sku;
   const original = stored?.sku && findOriginalCode(sku, [stored.sku]);
   if (!original && isInExponentForm(sku)) row.fail(`invalid sku "${sku}"`);
   return original || sku || null;

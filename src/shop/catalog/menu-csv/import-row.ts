@@ -4,8 +4,7 @@ import type { CsvRecord } from '../../../rules/csv-reader.ts';
 import { canonicalizeLocalizedAmount, type LocalizedAmountFormat } from '../../../rules/regional/localized-amounts.ts';
 
 const NUMBER_TOKEN = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?$/;
-const YES = /^(?:yes|true|1)$/i;
-const NO = /^(?:no|false|0)$/i;
+const TRUTH_VALUE = /^(?:yes|true|1)$/i;
 
 /** Thrown before the row has written anything. The message is the row's line in the result. */
 export class RowFailure extends Error {}
@@ -55,12 +54,8 @@ export class ImportRow {
   }
 
   /** A truth value as its column holds it; undefined when the file lacks the column. */
-  flag(column: string, whenEmpty = 0): number | undefined {
-    if (!this.has(column)) return undefined;
-    const cell = this.cell(column);
-    if (!cell) return whenEmpty;
-    if (YES.test(cell)) return 1;
-    return NO.test(cell) ? 0 : this.fail(`invalid ${column} "${cell}"`);
+  flag(column: string): number | undefined {
+    return this.has(column) ? Number(TRUTH_VALUE.test(this.cell(column))) : undefined;
   }
 
   number(column: string, { whenEmpty, whole, min = -Infinity, max = Infinity, notation }: NumberRule): number {
