@@ -1,6 +1,7 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas';
 import qrcode from 'qrcode';
 import { describe, expect, it } from 'vitest';
+import { sql } from '../../src/db/sql.ts';
 import { getScanSummary } from '../../src/shop/customers/scans.ts';
 import { clock } from '../support/clock.ts';
 import { enableStampCard, giveBonus, giveStamps } from '../support/customers.ts';
@@ -53,6 +54,14 @@ describe('search', () => {
     expect(await lookUp('0700120555')).toMatchObject({ found: true, customer: { id: 'tail' } });
     for (const phone of ['0777000555', 'abc']) expect(await lookUp(phone)).toEqual({ found: false, customer: null });
     expect(await lookUp('')).toEqual({ error: 'Phone number required' });
+  });
+
+  it('finds a customer whose number was stored as a national one because its plus sign was missing', async () => {
+    sql("UPDATE settings SET value = 'DE' WHERE key = 'country'").run();
+    storeCustomer('regular', '+494915112345678');
+    const typed = { name: 'Regular', phone: '4915112345678' };
+    expect(await shop.owner.get(`/api/crm/lookup?phone=${typed.phone}`).ok()).toMatchObject({ found: true });
+    expect((await shop.owner.post('/api/customers', typed)).status).toBe(409);
   });
 });
 

@@ -17,6 +17,7 @@ import {
   findCustomerByPhone,
   insertCustomer,
   parseStorePhone,
+  readAsNational,
   recordCustomerAudit,
   requireCustomer,
 } from './records.ts';
@@ -40,7 +41,8 @@ export function createCustomer(fields: Fields, userId: string): CustomerRow {
     notes: optionalText(fields.notes),
   };
 
-  const holder = details.phone && findCustomerByPhone(details.phone, toText(fields.phone));
+  const typed = toText(fields.phone);
+  const holder = details.phone && findCustomerByPhone(details.phone, typed, readAsNational(typed));
   if (holder) {
     if (holder.is_active !== 0) refuse(409, DUPLICATE_PHONE);
     // The form does not show the saved birthday, so an empty field does not clear it.

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { CustomerAuditRow, CustomerRow } from '../../db/rows/customers.ts';
 import { insertRow, JSON_LIST, sql } from '../../db/sql.ts';
-import { type ParsedPhone, parsePhoneE164, stripPhoneDigits } from '../../rules/customers/phones.ts';
+import { dialCodeFor, type ParsedPhone, parsePhoneE164, stripPhoneDigits } from '../../rules/customers/phones.ts';
 import { parseJson } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { getStoredCountry } from '../settings/regional.ts';
@@ -50,6 +50,11 @@ export function findCustomerByPhone(phone: string, ...olderForms: string[]): Cus
     `SELECT * FROM customers WHERE phone_digits IN ${JSON_LIST} AND phone_digits != ''
      ORDER BY COALESCE(is_active, 1) DESC, phone_digits = ? DESC, created_at, id LIMIT 1`,
   ).get(JSON.stringify([phone, ...olderForms].map(stripPhoneDigits)), stripPhoneDigits(phone));
+}
+
+/** How a number typed without its "+" was stored while it was always taken for a national one. */
+export function readAsNational(typed: string): string {
+  return typed.trim().startsWith('+') ? typed : dialCodeFor(getStoredCountry()) + typed;
 }
 
 /** Stores a customer with a fresh card number, and gives the id. */
