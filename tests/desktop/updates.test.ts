@@ -6,7 +6,10 @@ import { settle, startDesktop } from './desktop.ts';
 
 const OFFLINE = { status: 'offline', reason: 'unknown', error: 'Offline mode is on' };
 
-/** A packaged AppImage, which here does nothing when it is started, with a feed. The updater is set up by its first check, so nothing else goes on the network. */
+/**
+ * A packaged AppImage with a feed. Its file does nothing when it is started. The updater is set up by its first check, so
+ * nothing else goes on the network.
+ */
 async function startWithFeed() {
   const desktop = await startDesktop({ env: { APPIMAGE: '/usr/bin/true' } });
   const { bridge, updater, dataDir } = desktop;

@@ -64,7 +64,10 @@ export function signInTimeAhead(tokensValidAfter: string | null | undefined): nu
   return changedAt > currentSecond() ? changedAt : undefined;
 }
 
-/** The time of a change of credentials. It is later than all earlier sign-ins, also when the clock has been set back. */
+/**
+ * The time of a change of credentials. When the clock has been set back, it is still later than the last change and than
+ * every sign-in whose session has been used since the register started.
+ */
 export function credentialsChangeTime({ tokens_valid_after }: Pick<UserRow, 'tokens_valid_after'>): string {
   const latest = Math.max(latestSignIn, secondOf(tokens_valid_after));
   return latest > currentSecond() ? toDbTimestamp((latest + 1) * 1000) : now();
