@@ -8,7 +8,7 @@ export const KDS_VOIDED_ITEM_VISIBILITY_MS = 15 * MINUTE_MS;
 export const UNRELEASED_KDS_ORDER_ITEM_ERROR = 'Scheduled order has not been released to the kitchen yet';
 
 export function isVoidedItemKdsVisible(voidedAt: string | null | undefined): boolean {
-  return !voidedAt || Date.now() - parseDbTimestamp(voidedAt).getTime() < KDS_VOIDED_ITEM_VISIBILITY_MS;
+  return !voidedAt || Math.abs(Date.now() - parseDbTimestamp(voidedAt).getTime()) < KDS_VOIDED_ITEM_VISIBILITY_MS;
 }
 
 export function hasActiveUnservedOrderItems(orderId: number | string): boolean {

@@ -86,6 +86,8 @@ describe('dialogue', () => {
     expect([await say('bonus'), await say('Thanks')]).toEqual([[], []]);
     clock.advance({ seconds: 1 });
     expect(await answerTo('bonus')).toMatch(/^Welcome back, Aida!/);
+    clock.advance({ days: -1 });
+    expect(await answerTo('bonus')).toMatch(/^Welcome back, Aida!/);
   });
 
   it('brings a deleted customer back under the new name, with the old birthday and no bonus', async () => {

@@ -124,6 +124,22 @@ describe('the four boards', () => {
     await expectShown();
   });
 
+  it('do not bring back the past when the clock starts years behind', async () => {
+    const { coffee, tea, cake } = kitchen.menu;
+    const paid = await placeOrder(shop.owner, [line(coffee), line(cake)]);
+    await payBill(shop.owner, await billOrder(shop.owner, paid));
+    voidLine(paid.items[1]);
+    await placeOrder(shop.owner, [line(tea)]);
+    clock.set('2020-01-01T12:00:00Z');
+    const today = await placeOrder(shop.owner, [line(coffee, 2)]);
+    await payBill(shop.owner, await billOrder(shop.owner, today));
+
+    const boards = [...Object.values(await boardsOf(shop.owner)), await display(shop.owner, kitchen.bar).ok()];
+    expect(boards.map((board) => dishesOf(board).flat().sort())).toEqual(boards.map(() => ['Coffee', 'Tea']));
+    const { orders } = await shop.owner.get('/api/orders?view=active').ok();
+    expect(orders.map(({ items }: Json) => items[0].product_name).sort()).toEqual(['Coffee', 'Tea']);
+  });
+
   it('refuse a viewer whose routing is unreadable or whose last station is gone', async () => {
     corruptRouting(kitchen.bar);
     await shop.owner.delete(`/api/kitchen-stations/${kitchen.grill.id}`).ok();

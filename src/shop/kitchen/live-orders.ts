@@ -5,7 +5,7 @@
 import { sql } from '../../db/sql.ts';
 import { ensureTempIndex } from '../../db/temp-index.ts';
 import { OPEN_ORDER_STATUSES } from '../../rules/orders/item-statuses.ts';
-import { completedKdsProjectionCutoff } from '../orders/status.ts';
+import { completedKdsProjectionCutoff, completedKdsProjectionSpan } from '../orders/status.ts';
 
 const IS_OPEN = `status IN ('${OPEN_ORDER_STATUSES.join("', '")}')`;
 const IS_PAID = `(SELECT COUNT(*) = SUM(payment_status IN ('paid', 'refunded', 'partially_refunded'))
@@ -57,11 +57,12 @@ export function findLiveOrders(): LiveOrders {
   ensureTempIndex(KITCHEN_DAYS);
   const live = sql<{ id: number; day_from: string }>(
     `SELECT orders.id, day_from FROM temp.kitchen_days AS shown CROSS JOIN orders ON orders.id = shown.order_id
-     WHERE day_from >= ? AND +release_status = 'released' AND (${IS_OPEN} OR status != 'cancelled' AND EXISTS (
+     WHERE (day_from BETWEEN ? AND ? OR day_from = '${UNPAID}') AND +release_status = 'released'
+       AND (${IS_OPEN} OR status != 'cancelled' AND EXISTS (
        SELECT 1 FROM order_items AS line
        WHERE line.order_id = orders.id AND line.status IN ('pending', 'preparing', 'ready')))
      ORDER BY day_from`,
-  ).all(completedKdsProjectionCutoff());
+  ).all(...completedKdsProjectionSpan());
   const first = live[0]?.day_from ?? UNPAID;
   return { ids: JSON.stringify(live.map(({ id }) => id)), firstDayFrom: first === UNPAID ? null : first };
 }

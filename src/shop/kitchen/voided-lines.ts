@@ -23,12 +23,12 @@ export const VOIDED_LINES = {
   fill: "INSERT INTO voided_lines SELECT id, voided_at FROM order_items WHERE status = 'voided'",
 };
 
-const LINGERING = 'voided_at IS NULL OR voided_at > @cutoff';
+const LINGERING = 'voided_at IS NULL OR (voided_at > @cutoff AND voided_at < @limit)';
 
 /** The voided lines that the kitchen is still shown. */
 export function listLingeringVoidedLineIds(): number[] {
   ensureTempIndex(VOIDED_LINES);
-  return sqlValue<number>(`SELECT id FROM voided_lines WHERE ${LINGERING}`).all({ cutoff: voidCutoff() });
+  return sqlValue<number>(`SELECT id FROM voided_lines WHERE ${LINGERING}`).all(visibleSpan());
 }
 
 /**
@@ -42,7 +42,7 @@ export function getExpiredVoidMarker(): string | null {
       sql<{ expired: number; lastId: number | null }>(
         `SELECT (SELECT COUNT(*) FROM voided_lines) - (SELECT COUNT(*) FROM voided_lines WHERE ${LINGERING}) AS expired,
                 (SELECT id FROM voided_lines WHERE +voided_at <= @cutoff ORDER BY id DESC LIMIT 1) AS lastId`,
-      ).get({ cutoff: voidCutoff() }),
+      ).get(visibleSpan()),
     );
     return expired > 0 ? `${expired}:${lastId}` : null;
   } catch {
@@ -50,6 +50,7 @@ export function getExpiredVoidMarker(): string | null {
   }
 }
 
-function voidCutoff(): string {
-  return ago(KDS_VOIDED_ITEM_VISIBILITY_MS);
+/** It also ends ahead: once the clock has lost its date, every line that was ever voided lies there. */
+function visibleSpan() {
+  return { cutoff: ago(KDS_VOIDED_ITEM_VISIBILITY_MS), limit: ago(-KDS_VOIDED_ITEM_VISIBILITY_MS) };
 }

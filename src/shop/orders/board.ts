@@ -5,17 +5,17 @@ import { JSON_LIST, sql } from '../../db/sql.ts';
 import { isOneOf } from '../../rules/fields.ts';
 import { groupBy } from '../../rules/lists.ts';
 import { type BoardStatus, projectBoardStatusFromItems } from '../../rules/orders/item-statuses.ts';
-import { completedKdsProjectionCutoff } from './status.ts';
+import { completedKdsProjectionSpan } from './status.ts';
 
 export const CUSTOMER_DISPLAY_STATUSES = ['pending', 'preparing', 'ready'] as const;
 
 const COMPLETED_CANDIDATE_BATCH_SIZE = 200;
 
 /**
- * True for a completed order that the kitchen has not finished. Its parameter is the cut-off time. Nearly every order
- * is completed, so "+" makes the planner use the index of `created_at` instead of the status indexes.
+ * True for a completed order that the kitchen has not finished. Its parameters are the `completedKdsProjectionSpan`.
+ * Nearly every order is completed, so "+" makes the planner use the index of `created_at`, not the status indexes.
  */
-export const COMPLETED_BUT_COOKING = `orders.created_at >= ? AND +orders.status = 'completed' AND EXISTS (
+export const COMPLETED_BUT_COOKING = `orders.created_at BETWEEN ? AND ? AND +orders.status = 'completed' AND EXISTS (
   SELECT 1 FROM order_items AS line
   WHERE line.order_id = orders.id AND +line.status IN ('pending', 'preparing', 'ready') AND line.quantity > 0)`;
 
@@ -76,7 +76,7 @@ function collectProjectedCompletedRows(
   maxRows: number,
 ): BoardRow[] {
   if (!isKdsEnabled()) return [];
-  const cutoff = completedKdsProjectionCutoff();
+  const span = completedKdsProjectionSpan();
   const rows: BoardRow[] = [];
   let before: OrderCursor | undefined = cursor ?? AFTER_EVERY_ORDER;
 
@@ -84,7 +84,7 @@ function collectProjectedCompletedRows(
     const batch: Omit<BoardRow, 'status'>[] = sql<Omit<BoardRow, 'status'>>(
       `SELECT id, order_number, created_at FROM orders WHERE ${COMPLETED_BUT_COOKING} AND (created_at, id) < (?, ?)
        ORDER BY created_at DESC, id DESC LIMIT ${COMPLETED_CANDIDATE_BATCH_SIZE}`,
-    ).all(cutoff, before.created_at, before.id);
+    ).all(...span, before.created_at, before.id);
     const lines = sql<Pick<OrderItemRow, 'order_id' | 'status' | 'quantity'>>(
       `SELECT order_id, status, quantity FROM order_items WHERE order_id IN ${JSON_LIST}`,
     ).all(JSON.stringify(batch.map(({ id }) => id)));

@@ -17,7 +17,7 @@ import {
 import { batchHydrateOrders, type HydratedOrder } from './hydration.ts';
 import { type ListQuery, readLeadingPageSize, splitPage } from './paging.ts';
 import { type Condition, searchConditions } from './search.ts';
-import { completedKdsProjectionCutoff } from './status.ts';
+import { completedKdsProjectionSpan } from './status.ts';
 import { prepareUnpaidOrders } from './unpaid.ts';
 
 const DEFAULT_PAGE_SIZE = 50;
@@ -115,7 +115,7 @@ function activeSet(): Condition {
   const open = JSON.stringify(OPEN_ORDER_STATUSES);
   if (!isKdsEnabled()) return [`orders.id IN (${WITH_STATUS})`, open];
   const text = `orders.id IN (${WITH_STATUS} UNION ALL SELECT id FROM orders WHERE ${COMPLETED_BUT_COOKING})`;
-  return [text, open, completedKdsProjectionCutoff()];
+  return [text, open, ...completedKdsProjectionSpan()];
 }
 
 function onBoard(statuses: readonly BoardStatus[], cursor: OrderCursor | null): Condition {

@@ -30,6 +30,14 @@ export function completedKdsProjectionCutoff(time = Date.now()): string {
   return toDbTimestamp(time - COMPLETED_KDS_PROJECTION_WINDOW_MS);
 }
 
+/**
+ * The first and the last time at which such an order was placed. After a power cut, the clock of a computer with an empty
+ * battery starts years back, and all orders of those years would count as placed after the first.
+ */
+export function completedKdsProjectionSpan(time = Date.now()): [from: string, to: string] {
+  return [completedKdsProjectionCutoff(time), toDbTimestamp(time + COMPLETED_KDS_PROJECTION_WINDOW_MS)];
+}
+
 /** Runs in the caller's transaction and announces nothing. */
 export function reconcileActiveOrderStatusFromItems(orderId: number, actorUserId: string): Reconciliation {
   const order = sql<OrderProgress>(

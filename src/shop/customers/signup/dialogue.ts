@@ -31,7 +31,9 @@ export async function handleSignupMessage(phone: string, body: string, cards: Wa
       saveSession(phone, 'name', 0);
       return [{ text: messages.askName }];
     }
-    if ((session?.last_card_sent_at ?? '') > minutesAgo(RETURNING_REPLY_COOLDOWN_MINUTES)) return [];
+    const sentAt = session?.last_card_sent_at ?? '';
+    // One that is dated later than now was sent before the clock was set back.
+    if (sentAt > minutesAgo(RETURNING_REPLY_COOLDOWN_MINUTES) && sentAt <= now()) return [];
     const card = cardReply(customer, messages.returning, phone, cards);
     saveSession(phone, 'done', 0, now());
     return [await card];
