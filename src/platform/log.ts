@@ -43,7 +43,9 @@ export function leaveWindowsConsole(): void {
   const isConsole = process.platform === 'win32' && [process.stdout, process.stderr].some(({ isTTY }) => isTTY);
   if (!isConsole || !path) return;
   log.info(`[Log] From here on, the log is only in ${path}`);
-  logger.transports.console.level = false;
+  // Not by its level, which the logger ignores when it reports a full log file that it cannot rename. That report would
+  // then be written to the same file, fail in the same way, and so on without end.
+  logger.transports.console.writeFn = () => {};
   // Packages write their warnings straight to the console. What the user has asked to see there goes to the other stream.
   process.stderr.write = (text) => {
     log.warn(String(text).trimEnd());
