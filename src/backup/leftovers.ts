@@ -2,6 +2,7 @@ import { lstatSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { getBackupDir, getDbPath } from '../db/paths.ts';
 import { listFolder, pathEntryExists, UNFINISHED_COPY } from '../db/replacement/files.ts';
+import { host } from '../platform/host.ts';
 import { log } from '../platform/log.ts';
 import { DAY_MS } from '../rules/durations.ts';
 import { unlessUnreadable } from '../rules/errors.ts';
@@ -14,12 +15,16 @@ const LOCAL_STAGING = /^\.{1,2}mirel-backup-([0-9a-f]{8})(?:-[0-9a-f]{4}){3}-[0-
 /** What a replacement writes before its journal. Without one, the database was not touched. */
 const BEFORE_JOURNAL = /^(mirel-(?:restore|reset)-recovery-[0-9a-f]{16})\.(?:db|json\.tmp)$/;
 
+/** A small file of the data folder on its way to its own name. */
+const UNFINISHED_RECORD = /^[\w.-]+\.(?:tmp-[0-9a-f]{8}|[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp)$/;
+
 /**
- * Removes the copies of the database that a killed process was making or using. Call it with the instance lock held, when
- * no replacement is left to recover and before any copy is made. Never throws.
+ * Removes what a killed process was writing or using. Call it with the instance lock held, when no replacement is left to
+ * recover and before any copy is made. Never throws.
  */
 export function removeLeftovers(): void {
   removeEntries(dirname(getDbPath()), (name) => STAGING_FOLDER.test(name));
+  removeEntries(host().dataDir, (name) => UNFINISHED_RECORD.test(name));
   removeEntries(getBackupDir(), (name) => UNFINISHED_COPY.test(name) || hasNoJournal(name));
   removeEntries(getLocalBackupDir(), (name, path) => {
     const [, mark] = LOCAL_STAGING.exec(name) ?? [];

@@ -81,6 +81,8 @@ it('removes what a kill has left and nothing else, also from documents that anot
   const unbegun = join(backups, 'mirel-restore-recovery-0123456789abcdef');
   for (const ending of ['.db', '.json.tmp']) put(`${unbegun}${ending}`);
   const snapshot = unfinishedPathFor(`${unbegun}.db`);
+  const record = join(dataDir, 'google-drive-restore.pending');
+  for (const ending of ['tmp-0a1b2c3d', '00000000-0000-4000-8000-000000000001.tmp']) put(`${record}.${ending}`);
   const staged = newStagingPath(local);
   for (const path of [snapshot, `${snapshot}-journal`, staged, unfinishedPathFor(staged)]) put(path);
   const othersCopy = (lastDigit: number) => `.mirel-backup-00000000-0000-4000-8000-00000000000${lastDigit}.tmp`;
