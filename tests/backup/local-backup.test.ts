@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, rmSync, type StatsFs, statSync, writeFileSync } from 'node:fs';
-import { statfs } from 'node:fs/promises';
+import { stat, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { readBackupSchemaVersion } from '../../src/backup/files/stamp.ts';
@@ -65,6 +65,16 @@ it('keeps its hour from day to day, although a copy takes some minutes', async (
     await run;
   }
   expect(copies()).toEqual([10, 11, 12].map((day) => `mirel-backup-2026-03-${day}T12-04-00-000Z.db`));
+});
+
+it('returns to the first start of the day after a late one, and copies only once a day however often it starts', async () => {
+  await addProduct(shop.owner);
+  const starts = ['10T17', '11T12', '11T16', '12T12'];
+  for (const start of starts) {
+    clock.set(`2026-03-${start}:00:00Z`);
+    await localBackup.runIfDue(true);
+  }
+  expect(copies()).toEqual(['10T17', '11T12', '12T12'].map((start) => `mirel-backup-2026-03-${start}-00-00-000Z.db`));
 });
 
 async function backUpForDays(count: number): Promise<void> {
@@ -186,6 +196,21 @@ it('gives up older copies on a full disk, but never the last sound one, nor one 
   limitDisk(4.5);
   await backUpForDays(2);
   expect(copies()).toEqual([12, 13, 14, 19].map(copyOf));
+});
+
+it('gives up no copy while the backups folder has a disk of its own that is full', async () => {
+  onTestFinished(() => {
+    vi.mocked(stat).mockReset();
+    vi.mocked(statfs).mockReset();
+  });
+  await addProduct(shop.owner);
+  await backUpForDays(3);
+  vi.mocked(stat).mockImplementation(async (path) => Object.assign(statSync(path), { dev: path === folder() ? 1 : 2 }));
+  vi.mocked(statfs).mockImplementation(async (path) => {
+    return { bsize: 1, blocks: 1, bavail: path === folder() ? 100 * 1024 * 1024 : 0 } as StatsFs;
+  });
+  await backUpForDays(1);
+  expect(copies()).toEqual([10, 11, 12].map(copyOf));
 });
 
 it('gives two copies of one millisecond different names, and reports one that cannot be made', async () => {

@@ -47,12 +47,13 @@ export async function createBackup(
   signal?: AbortSignal,
   options: BackupOptions = {},
 ): Promise<BackupResult> {
-  const folders = [stagingFolderOf(options), ...(target ? [dirname(resolve(target))] : [])];
-  await requireRoomForCopy(...folders);
+  const stagingFolder = stagingFolderOf(options);
+  await requireRoomForCopy(stagingFolder, ...(target ? [dirname(resolve(target))] : []));
   const exclusively: Exclusively = (work) =>
     withDatabaseCopyLock(async (signal) => {
-      // The backup that this one waited for may have taken the room.
-      await requireRoomForCopy(...folders);
+      // The backup that this one waited for may have taken the room. The target can be on a network drive that does not
+      // answer, so nobody is kept out for its sake.
+      await requireRoomForCopy(stagingFolder);
       return work(signal);
     }, signal);
   return backUp(exclusively, target, options);

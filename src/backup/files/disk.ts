@@ -33,6 +33,11 @@ export async function missingRoom(folder: string, size: number): Promise<number>
   return Math.max(0, size + SPARE_BYTES - (await freeBytes(folder)));
 }
 
+export async function areOnOneDisk(...folders: [string, string]): Promise<boolean> {
+  const [one, other] = await Promise.all(folders.map((folder) => stat(folder)));
+  return one?.dev === other?.dev;
+}
+
 /** With its log, from which a copy takes the latest pages. */
 export async function sizeOfLiveDatabase(): Promise<number> {
   const dbPath = getDbPath();

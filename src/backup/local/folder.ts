@@ -2,9 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { linkSync, mkdirSync, readdirSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { requireTenantTimezone, tenantBusinessDayStartTime } from '../../db/settings/business-day.ts';
 import { sha256Hex } from '../../platform/digest.ts';
 import { host } from '../../platform/host.ts';
 import { fileNameTime } from '../../rules/backup-names.ts';
+import { businessDateForInstant } from '../../rules/business-date.ts';
 import { DAY_MS, HOUR_MS } from '../../rules/durations.ts';
 import { errorCode } from '../../rules/errors.ts';
 import { flushFolder, removeQuietly } from '../files/disk.ts';
@@ -37,9 +39,20 @@ export function getLastLocalBackupAt(folder = getLocalBackupDir()): string | nul
   return newest ? new Date(newest.time).toISOString() : null;
 }
 
-export function isLocalBackupDue(folder: string): boolean {
+/**
+ * At a start, also when today has no copy yet. A computer that is off at night would otherwise keep the hour of its latest
+ * start for good, although it is mostly on before the guests come.
+ */
+export function isLocalBackupDue(folder: string, isStart: boolean): boolean {
   const [newest] = listLocalBackups(folder);
-  return !newest || currentTime() - newest.time >= DUE_AFTER_MS;
+  if (!newest) return true;
+  const now = currentTime();
+  return now - newest.time >= DUE_AFTER_MS || (isStart && businessDateOf(newest.time) !== businessDateOf(now));
+}
+
+function businessDateOf(instant: number): string {
+  const [timezone, startTime] = [requireTenantTimezone(), tenantBusinessDayStartTime()];
+  return businessDateForInstant({ instant, timezone, startTime });
 }
 
 /** Creates the folder, and names a file in it that no listing shows. */

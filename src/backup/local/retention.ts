@@ -2,13 +2,14 @@ import { readFileSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getDbHealth } from '../../db/health.ts';
+import { getBackupDir } from '../../db/paths.ts';
 import { writeFileAtomically } from '../../platform/atomic-file.ts';
 import { onceFree } from '../../platform/held-files.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
 import { unlessUnreadable } from '../../rules/errors.ts';
 import { fieldsOf, isOneOf, parseJson } from '../../rules/fields.ts';
-import { missingRoom, sizeOfLiveDatabase } from '../files/disk.ts';
+import { areOnOneDisk, missingRoom, requireRoomForCopy, sizeOfLiveDatabase } from '../files/disk.ts';
 import { findSoundness, findSurplusCopies, type Soundness } from '../soundness.ts';
 import { listLocalBackups } from './folder.ts';
 
@@ -33,6 +34,8 @@ export async function pruneLocalBackups(folder: string, signal: AbortSignal): Pr
 export async function makeRoomForCopy(folder: string, signal: AbortSignal): Promise<void> {
   let missing = await missingRoom(folder, await sizeOfLiveDatabase());
   if (missing === 0) return;
+  // The copy is made in the backups folder. When that is on another disk, which is full too, room here would not help.
+  if (!(await areOnOneDisk(folder, getBackupDir()))) await requireRoomForCopy(getBackupDir());
   const removed: CheckedCopy[] = [];
   for (const copy of findExpendable(await checkCopies(folder, signal))) {
     if (missing <= 0) break;
@@ -43,14 +46,15 @@ export async function makeRoomForCopy(folder: string, signal: AbortSignal): Prom
 }
 
 /**
- * In the order in which to give them up: damaged copies first, and never the last sound one. The next copy of a damaged
- * database is damaged too, so no sound one goes for it.
+ * In the order in which to give them up: damaged copies first, and never the last sound one, or the last of all. The next
+ * copy of a damaged database is damaged too, so only such copies go for it.
  */
 function findExpendable(copies: CheckedCopy[]): CheckedCopy[] {
   const oldestFirst = copies.toReversed();
   const found = (soundness?: Soundness) => oldestFirst.filter((copy) => copy.soundness === soundness);
   const isDatabaseDamaged = !getDbHealth().ok || copies[0]?.soundness === 'damaged';
-  return [...found('damaged'), ...(isDatabaseDamaged ? [] : [...found(), ...found('sound')].slice(0, -1))];
+  const expendable = [...found('damaged'), ...found(), ...found('sound')].slice(0, -1);
+  return isDatabaseDamaged ? expendable.filter(({ soundness }) => soundness === 'damaged') : expendable;
 }
 
 async function removeCopies(folder: string, copies: CheckedCopy[]): Promise<void> {

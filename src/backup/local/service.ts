@@ -32,8 +32,10 @@ class LocalBackupService {
   start(): void {
     this.#stopping = false;
     if (this.#timers.length > 0) return;
-    const check = () => void this.runIfDue();
-    this.#timers = [setInterval(check, CHECK_INTERVAL_MS).unref(), setTimeout(check, FIRST_CHECK_MS).unref()];
+    this.#timers = [
+      setInterval(() => void this.runIfDue(), CHECK_INTERVAL_MS).unref(),
+      setTimeout(() => void this.runIfDue(true), FIRST_CHECK_MS).unref(),
+    ];
   }
 
   /** Resolves once no run touches the database any more. */
@@ -48,8 +50,8 @@ class LocalBackupService {
     this.#run?.controller.abort();
   }
 
-  async runIfDue(): Promise<void> {
-    await this.#runAlone(backUpIfDue);
+  async runIfDue(isStart = false): Promise<void> {
+    await this.#runAlone((signal) => backUpIfDue(signal, isStart));
   }
 
   /** While a run is under way, this is left to it or to the next one. */
@@ -120,9 +122,9 @@ export async function retainBackupLocally(backupPath: string): Promise<string | 
   }
 }
 
-async function backUpIfDue(signal: AbortSignal): Promise<void> {
+async function backUpIfDue(signal: AbortSignal, isStart: boolean): Promise<void> {
   const folder = getLocalBackupDir();
-  if (!isLocalBackupEnabled() || !isLocalBackupDue(folder) || !holdsBusinessData()) return;
+  if (!isLocalBackupEnabled() || !holdsBusinessData() || !isLocalBackupDue(folder, isStart)) return;
   const staging = newStagingPath(folder);
   try {
     await makeRoomForCopy(folder, signal);
