@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { cancelHttpShutdownWork } from '../../src/api/http/request-tracking.ts';
 import { announceReplacement, getDatabase } from '../../src/db/connection.ts';
 import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
@@ -235,6 +236,19 @@ describe('payment', () => {
     sql('UPDATE orders SET total = total + 0.01 WHERE id = ?').run(short);
     clock.advance({ hours: 1 });
     expect(await triggerScheduledOrderSweep()).toMatchObject({ releasedIds: [settled], skippedIds: [short] });
+  });
+
+  it('is answered while the printer is off, and so is a release at a shutdown', async () => {
+    const giveUps = [switchPrinterOff(), switchPrinterOff()];
+    const paid = await schedule({ dispatch_policy: 'on_payment', scheduled_for: undefined });
+    await pay(paid);
+    expect(requireOrder(paid).release_status).toBe('released');
+
+    const released = release(await schedule()).ok();
+    await expect.poll(() => printTicket.mock.calls).toHaveLength(2);
+    cancelHttpShutdownWork();
+    expect((await released).kot_auto_printed).toBe(false);
+    for (const giveUp of giveUps) giveUp();
   });
 
   it('is enough for the kitchen until all of it has been refunded', async () => {

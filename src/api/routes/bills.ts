@@ -108,15 +108,12 @@ function postPayments(req: ApiRequest) {
   return payLines(req, req.body, requirePaymentList(req.body.payments));
 }
 
-async function payLines(req: ApiRequest, body: Fields, lines: unknown[]) {
+function payLines(req: ApiRequest, body: Fields, lines: unknown[]) {
   const offer = { pin: body.override_pin, address: clientAddress(req), approverId: namedApprovers(body)[0] };
-  const { answer, kitchenTicket } = await takePayment(
+  return takePayment(
     { billId: idOf(req), lines, customerId: body.customer_id },
     { userId: userIdOf(req), idempotencyKey: idempotencyKeyOf(req), offer },
   );
-  req.leaveDatabaseAdmission?.();
-  await kitchenTicket;
-  return answer;
 }
 
 async function postDiscount(req: ApiRequest) {

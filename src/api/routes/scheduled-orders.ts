@@ -2,6 +2,7 @@
 import { releaseOrderNow, rescheduleOrder } from '../../shop/scheduling/waiting-orders.ts';
 import { leavingAtFirstWait } from '../http/database-admission.ts';
 import { bodyOf, idOf, userIdOf } from '../http/request.ts';
+import { getHttpRequestSignal } from '../http/request-tracking.ts';
 import { failing } from '../http/router.ts';
 
 export const patchSchedule = failing({ logAs: '[Orders] Schedule update error:' }, (req) => ({
@@ -10,5 +11,5 @@ export const patchSchedule = failing({ logAs: '[Orders] Schedule update error:' 
 
 export const postRelease = failing(
   { logAs: '[Orders] Release error:' },
-  leavingAtFirstWait((req) => releaseOrderNow(idOf(req), userIdOf(req))),
+  leavingAtFirstWait((req) => releaseOrderNow(idOf(req), userIdOf(req), getHttpRequestSignal(req))),
 );

@@ -1,4 +1,5 @@
 /** Takes a till's payment request: once for each key, also while an identical request is still running. */
+import { setTimeout as pause } from 'node:timers/promises';
 import { withTxn } from '../../db/connection.ts';
 import { sha256Hex } from '../../platform/digest.ts';
 import { type Fields, fieldsOf } from '../../rules/fields.ts';
@@ -13,6 +14,9 @@ import { findBill } from './records.ts';
 import { handlePostPaymentRelease } from './settlement.ts';
 import { assertSameRequest, findStoredAnswer, type KeyedRequest, storeAnswer } from './stored-answers.ts';
 
+/** How long an answer waits for the kitchen ticket. A busy or dead printer must not keep the customer at the till. */
+const TICKET_PATIENCE_MS = 500;
+
 export interface Payer {
   readonly userId: string;
   readonly idempotencyKey: string | null;
@@ -26,13 +30,7 @@ const inFlightPaymentAttempts = new Map<
   KeyedRequest & { committed: Promise<PaymentBatchResult | undefined> }
 >();
 
-interface TakenPayment {
-  readonly answer: PaymentBatchResult | Fields;
-  /** Settles when a pay-first order has been printed for the kitchen, or could not be. It no longer uses the database. */
-  readonly kitchenTicket?: Promise<void>;
-}
-
-export async function takePayment(request: PaymentRequest, payer: Payer): Promise<TakenPayment> {
+export async function takePayment(request: PaymentRequest, payer: Payer): Promise<PaymentBatchResult | Fields> {
   const { userId, idempotencyKey: key } = payer;
   if (key === null) return pay(request, payer, null);
   const keyed: KeyedRequest = {
@@ -46,12 +44,12 @@ export async function takePayment(request: PaymentRequest, payer: Payer): Promis
 
   for (;;) {
     const stored = findStoredAnswer(keyed);
-    if (stored) return { answer: stored };
+    if (stored) return stored;
     const running = inFlightPaymentAttempts.get(slot);
     if (!running) break;
     assertSameRequest(keyed, running);
     const result = await running.committed;
-    if (result) return { answer: result };
+    if (result) return result;
   }
 
   let announce: (result?: PaymentBatchResult) => void = () => {};
@@ -72,7 +70,7 @@ async function pay(
   { userId, offer }: Payer,
   keyed: KeyedRequest | null,
   onCommit?: (result: PaymentBatchResult) => void,
-): Promise<TakenPayment> {
+): Promise<PaymentBatchResult> {
   const override = offersPin(offer) ? await verifyOverride(request, offer) : undefined;
   const result = withTxn(() => {
     const prepared = preparePaymentBatch(request);
@@ -82,8 +80,11 @@ async function pay(
     return applied;
   });
   onCommit?.(result);
-  const kitchenTicket = result.orderFullyPaid ? handlePostPaymentRelease(result.bill.order_id, userId) : undefined;
-  return { answer: result, kitchenTicket };
+  if (result.orderFullyPaid) {
+    const released = handlePostPaymentRelease(result.bill.order_id, userId);
+    await Promise.race([released, pause(TICKET_PATIENCE_MS, undefined, { ref: false })]);
+  }
+  return result;
 }
 
 /** The PIN is not checked when the bill is already paid and the request adds no money. */

@@ -7,7 +7,14 @@ import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
 import { errorMessage } from '../../rules/errors.ts';
 import { findOrder } from '../orders/records.ts';
-import { blockOrder, printReleased, type Release, releaseWithoutTicket, type SweepTrigger } from './release.ts';
+import {
+  blockOrder,
+  printReleased,
+  type Release,
+  releaseWithoutTicket,
+  type SweepTrigger,
+  ticketsUnderWay,
+} from './release.ts';
 
 const SCHEDULED_SWEEP_INTERVAL_MS = 10_000;
 /** Half of what a step of the shutdown may take. */
@@ -38,7 +45,7 @@ const systemClock: Clock = () => Date.now();
 
 let timer: NodeJS.Timeout | undefined;
 let sweepInFlight: Promise<SweepSummary> | undefined;
-/** Settles when the last ticket of a released order has been printed. */
+/** Settles when the last ticket of the sweeps has been printed. */
 let tickets: Promise<unknown> = Promise.resolve();
 
 /** Sweeps at once, for what fell due while the register was off, and then at every interval. */
@@ -56,7 +63,8 @@ export function stopScheduledOrderSweep(): void {
 
 /** For the shutdown: gives the tickets that still wait a moment to reach the kitchen. */
 export async function finishTickets(): Promise<void> {
-  await Promise.race([tickets, pause(LAST_TICKETS_MS, undefined, { ref: false })]);
+  const printed = Promise.all([tickets, ticketsUnderWay.idle()]);
+  await Promise.race([printed, pause(LAST_TICKETS_MS, undefined, { ref: false })]);
 }
 
 /**

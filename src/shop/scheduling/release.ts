@@ -8,6 +8,7 @@ import type { OrderRow } from '../../db/rows/sales.ts';
 import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { sqlValue, updateRow } from '../../db/sql.ts';
 import { parseDbTimestamp, toDbTimestamp } from '../../db/timestamps.ts';
+import { PendingWork } from '../../platform/pending-work.ts';
 import { seam } from '../../platform/seam.ts';
 import { isOneOf } from '../../rules/fields.ts';
 import { hasEnded } from '../../rules/orders/item-statuses.ts';
@@ -22,6 +23,9 @@ import { requireScheduledOrder, ScheduledOrderError } from './schedule.ts';
 export const releasedOrderPrinter = seam<(orderId: number) => Promise<boolean>>(
   'the kitchen ticket of a released order',
 );
+
+/** The tickets on their way to the kitchen, for which nobody may be waiting any more. */
+export const ticketsUnderWay = new PendingWork();
 
 export type SweepTrigger = 'startup' | 'sweep' | 'resume';
 
@@ -60,7 +64,7 @@ export function releaseWithoutTicket(orderId: number | string, options: ReleaseO
 
 /** Uses the database only before it first waits. */
 export async function printReleased({ outcome, order }: Release): Promise<boolean> {
-  return outcome === 'released' && releasedOrderPrinter.get()(order.id);
+  return outcome === 'released' && ticketsUnderWay.track(releasedOrderPrinter.get()(order.id));
 }
 
 export function blockOrder(orderId: number, reason: string, at: string): void {

@@ -47,12 +47,13 @@ export function rescheduleOrder(orderId: string, scheduledFor: unknown, actorUse
   return hydrateOrder(requireOrder(orderId));
 }
 
-/** Uses the database only before it first waits, which is for the kitchen's printer. */
-export async function releaseOrderNow(orderId: string, actorUserId: string) {
+/** Uses the database only before it first waits, which is for the kitchen's printer. A shutdown ends that wait. */
+export async function releaseOrderNow(orderId: string, actorUserId: string, shutdown?: AbortSignal) {
   const release = releaseWithoutTicket(orderId, { trigger: 'manual', actorUserId });
   const order = hydrateOrder(release.order);
   if (release.outcome === 'blocked') throw new Refusal(409, release.reason, { code: 'RELEASE_BLOCKED', order });
-  const kot_auto_printed = await printReleased(release);
+  const cutShort = new Promise<false>((resolve) => shutdown?.addEventListener('abort', () => resolve(false)));
+  const kot_auto_printed = await Promise.race([printReleased(release), cutShort]);
   return { order, already_released: release.outcome === 'already_released', kot_auto_printed };
 }
 
