@@ -28,6 +28,8 @@ function detailed<Args extends unknown[], Result extends PrintDispatchResult>(
   job: (...args: Args) => Promise<Result>,
 ) {
   return async (...args: Args): Promise<Result & DetailedPrintResult> => {
+    // Read first: once the job has waited for a printer, the database may be closed for maintenance.
+    const connectionType = defaultConnectionType();
     const result = { ...(await job(...args)), correlationId: correlationId() };
     if (result.ok) return { ...result, stage: 'dispatch' };
 
@@ -39,20 +41,20 @@ function detailed<Args extends unknown[], Result extends PrintDispatchResult>(
       failureClass: result.failureClass ?? classifyPrintFailure(detail),
       platformErrorCode: result.platformErrorCode ?? extractPlatformErrorCode(detail),
     };
-    reportPrintFailure(kind, failed);
+    reportPrintFailure(kind, failed, connectionType);
     return failed;
   };
 }
 
 /** Payment tickets have no capture point. */
-function reportPrintFailure(kind: PrintKind, result: DetailedPrintResult): void {
+function reportPrintFailure(kind: PrintKind, result: DetailedPrintResult, connection_type: string): void {
   if (kind === 'payment_ticket') return;
   const { failureClass = 'unknown', stage } = result;
   captureOperationFailure({
     capture_point: `hb.backend.printer.${kind}.${failureClass === 'timeout' ? 'timeout' : 'queue'}`,
     outcome: stage === 'prepare' ? 'not_applied' : 'unknown',
     correlation_id: result.correlationId,
-    facts: { connection_type: defaultConnectionType(), failure_class: failureClass, kind },
+    facts: { connection_type, failure_class: failureClass, kind },
   });
 }
 
