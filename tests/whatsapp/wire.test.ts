@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type BinaryNode, BufferJSON, initAuthCreds, makeWASocket } from 'baileys';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { upsertSetting } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
 import { baileysLibrary } from '../../src/links/whatsapp/baileys.ts';
@@ -119,6 +120,7 @@ it('asks for a pairing code once WhatsApp is ready for it, however slow the line
   const askingAgain = ask();
   await timers.whenWaiting(20_000);
   expect(requests()).toBe(0);
+  expect(await withDatabaseMaintenanceLock(() => 'backed up')).toBe('backed up');
   offer();
   expect(await askingAgain).toEqual({ ok: true, code: expect.stringMatching(/^\w{8}$/) });
   await eventually(requests).toBe(1);

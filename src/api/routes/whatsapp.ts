@@ -17,6 +17,7 @@ import { refuse } from '../../rules/refusal.ts';
 import { WHATSAPP_PLACEHOLDERS } from '../../rules/whatsapp/placeholders.ts';
 import { parseStorePhone } from '../../shop/customers/records.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
+import { leavingAtFirstWait } from '../http/database-admission.ts';
 import { longRead } from '../http/long-read.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, param, userIdOf, userOf } from '../http/request.ts';
@@ -40,7 +41,7 @@ export const whatsappRoutes = router([
   ['GET', '/pairing-code', manage, getPairingCode],
   ['POST', '/enable', manage, (req) => enable(userIdOf(req))],
   ['POST', '/disable', manage, acknowledged(disable)],
-  ['POST', '/connect', manage, postConnect],
+  ['POST', '/connect', manage, leavingAtFirstWait(postConnect)],
   ['POST', '/disconnect', manage, acknowledged(disconnect)],
   ['POST', '/send', use, postSend],
   ['POST', '/messages/:messageId/retry', use, postRetry],
