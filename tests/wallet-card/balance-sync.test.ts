@@ -84,12 +84,15 @@ it('logs an outage once, and its end', async () => {
     clock.advance({ minutes: 1 });
   }
   upsertSettings({ wallet_card_url: service.origin });
+  clock.advance({ hours: 1 });
   await triggerWalletCardSync();
   expect(lines).toEqual([
     '[WalletCard] request failed: TypeError',
     '[WalletCard] reading new cards failed: network',
     '[WalletCard] send failed: network',
     '[WalletCard] The service answers again',
+    '[WalletCard] New cards are read again',
+    '[WalletCard] Balances are sent again',
   ]);
 });
 

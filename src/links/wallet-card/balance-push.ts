@@ -61,7 +61,7 @@ function settleFailure({ sentRows }: Batch, code: string): void {
 }
 
 function settleSuccess({ sentRows, tombstones }: Batch): void {
-  outage.end();
+  if (outage.end()) log.info('[WalletCard] Balances are sent again');
   withTxn(() => {
     for (const row of sentRows) dequeue(row);
     for (const tombstone of tombstones) removeTombstone(tombstone);

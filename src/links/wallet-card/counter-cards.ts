@@ -75,7 +75,7 @@ function advanceCursor({ next_after, data }: Fields): void {
 }
 
 function clearFeedError(): void {
-  feedOutage.end();
+  if (feedOutage.end()) log.info('[WalletCard] New cards are read again');
   if ([FEED_FORBIDDEN, FEED_UNREACHABLE].includes(readState('lastError'))) writeState('lastError', '');
 }
 
