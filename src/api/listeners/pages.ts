@@ -10,10 +10,10 @@ import { staticRouteRateLimit } from '../http/rate-limits.ts';
 const DATA_FILE_MARKER = '__next.';
 
 /**
- * The names in which Next and Vite put a hash of the content: such a file never changes. A capital within the last word
- * tells a hash from a name that somebody chose, such as "icon-512.png".
+ * The names in which Next and Vite put a hash of the content: such a file never changes. A small letter and a capital
+ * within a word tell a hash from a name that somebody chose, such as "icon-512.png" or "IMG_1234.jpg".
  */
-const HASHED_FILE = /^\/_next\/static\/|^\/assets\/.*-(?=\w+[A-Z])\w{8}\.\w+$/;
+const HASHED_FILE = /^\/_next\/static\/|^\/assets\/.*-(?=[\w-]{0,7}[a-z])(?=[\w-]{0,6}\w[A-Z])[\w-]{8}\.\w+$/;
 const KEEP = 'public, max-age=31536000, immutable';
 const NEVER_KEEP = 'no-store';
 
