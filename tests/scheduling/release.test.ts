@@ -251,7 +251,7 @@ describe('payment', () => {
     for (const giveUp of giveUps) giveUp();
   });
 
-  it('is enough for the kitchen until all of it has been refunded', async () => {
+  it('counts until all of it has been refunded', async () => {
     const payFirst = { dispatch_policy: 'on_payment', scheduled_for: '2026-03-10T09:00' };
     const [oneDishSoldOut, calledOff] = [await schedule(payFirst), await schedule(payFirst)];
     const refund = (order_id: number, amount?: number) => {
@@ -269,6 +269,11 @@ describe('payment', () => {
       skippedIds: [calledOff],
     });
     expect((await release(calledOff)).body.code).toBe('ORDER_NOT_PAID');
+
+    for (const id of sqlValue<number>('SELECT id FROM order_items WHERE order_id = ?').all(oneDishSoldOut)) {
+      await shop.owner.patch(`/api/kds/items/${id}/status`, { status: 'served' }).ok();
+    }
+    expect(requireOrder(oneDishSoldOut).status).toBe('completed');
   });
 
   it('locks the lines of a scheduled order', async () => {

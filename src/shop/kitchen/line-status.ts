@@ -11,7 +11,7 @@ import { emit } from '../events.ts';
 import { freeTable } from '../floor/occupancy.ts';
 import { findOrder } from '../orders/records.ts';
 import { reconcileActiveOrderStatusFromItems } from '../orders/status.ts';
-import { isOrderSettledAndNonRefunded } from '../scheduling/order-payments.ts';
+import { isOrderPaidFor } from '../scheduling/order-payments.ts';
 import { isCategoryAllowed, isKdsStationItemAllowed, type KitchenScope } from './scope.ts';
 
 /** They form no sequence, and each may follow every other, itself included. */
@@ -130,7 +130,7 @@ function completeSettledReleasedOrderIfServed(orderId: number, at: string): bool
   const order = findOrder(orderId);
   if (!order || hasEnded(order) || isUnreleasedOrderRow(order) || hasActiveUnservedOrderItems(orderId)) return false;
   const hasServedLine = sqlValue<1>("SELECT 1 FROM order_items WHERE order_id = ? AND status = 'served'").get(orderId);
-  if (!hasServedLine || !isOrderSettledAndNonRefunded(orderId)) return false;
+  if (!hasServedLine || !isOrderPaidFor(orderId)) return false;
 
   updateRow<OrderRow>('orders', orderId, {
     status: 'completed',

@@ -15,19 +15,10 @@ export function hasRecordedOrderPayment(orderId: number): boolean {
   );
 }
 
-/** Whether every bill is paid in full with no refund, and the bills together cover the order. */
-export function isOrderSettledAndNonRefunded(orderId: number): boolean {
-  const order = findOrder(orderId);
-  if (!order) return false;
-  const { evaluatedBills: bills, uncoveredMinor } = evaluateOrderStatusPaymentBlock(order);
-  return (
-    bills.length > 0 &&
-    uncoveredMinor === 0 &&
-    bills.every((bill) => bill.paymentStatus === 'paid' && bill.unpaidBalanceMinor === 0 && bill.refundedMinor === 0)
-  );
-}
-
-/** Whether the kitchen may start on a pay-first order: it was paid in full, and some of it is not refunded. */
+/**
+ * Whether every bill was paid in full, the bills together cover the order, and some of it is not refunded. When one dish is
+ * sold out and its money goes back, the guest still waits for the others.
+ */
 export function isOrderPaidFor(orderId: number): boolean {
   const order = findOrder(orderId);
   if (!order) return false;

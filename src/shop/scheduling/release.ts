@@ -15,7 +15,7 @@ import { hasEnded } from '../../rules/orders/item-statuses.ts';
 import { emit } from '../events.ts';
 import { recordOrderAudit } from '../orders/audit.ts';
 import { requireOrder } from '../orders/records.ts';
-import { isOrderPaidFor, isOrderSettledAndNonRefunded } from './order-payments.ts';
+import { isOrderPaidFor } from './order-payments.ts';
 import { isCatalogOrStockHoldError, releaseLines } from './release-lines.ts';
 import { requireScheduledOrder, ScheduledOrderError } from './schedule.ts';
 
@@ -140,7 +140,7 @@ function releaseOrBlock(order: OrderRow, { trigger, actorUserId: asker, nowMs }:
 /** A paid order that is not for a table and needs no more kitchen work is completed at its release. */
 function completesAtRelease({ id, type, table_id }: OrderRow): boolean {
   const kitchenIsDone = !isKdsEnabled() || !hasActiveUnservedOrderItems(id);
-  return isOrderSettledAndNonRefunded(id) && kitchenIsDone && type !== 'dine_in' && !table_id;
+  return isOrderPaidFor(id) && kitchenIsDone && type !== 'dine_in' && !table_id;
 }
 
 /** The stock ledgers must name someone: whoever asked, else the order's creator, else the most senior of the staff. */
