@@ -129,6 +129,15 @@ describe('the stored logo', () => {
     ]).toEqual([[], [], []]);
   });
 
+  it.each([
+    [504, [384, 480, 504, 576], [3, 3, 1, 1]],
+    [576, [384, 480, 504, 576], [3, 3, 3, 1]],
+  ])('prints in its larger form, of %i dots, where 80 mm paper has room for it', (width, papers, heights) => {
+    const wide = { width, height: 1, dataBase64: 'A'.repeat(width / 6) };
+    const both = { ...logo({}), variants: { ...logo({}).variants, 576: wide } };
+    expect(papers.map((dots) => getLogoRasterBands(both, dots)[0]?.heightDots)).toEqual(heights);
+  });
+
   it('dithers middle grey to a checkerboard', () => {
     expect(ditherGrayscalePixels(new Array(16).fill(128), 4, 4).join('')).toBe('0101101001011010');
   });

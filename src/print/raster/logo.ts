@@ -7,6 +7,8 @@ import { placePixels, shrinkPixels, unpack1BitPixels } from './pixels.ts';
 export const MAX_LOGO_RASTER_JSON_LENGTH = 250_000;
 const MAX_LOGO_WIDTH_DOTS = 576;
 const MAX_LOGO_HEIGHT_DOTS = 65_535;
+/** Up to this width, paper gets the logo that is made for 58 mm. */
+const NARROW_PAPER_DOTS = 480;
 
 interface ReceiptLogoVariant {
   width: number;
@@ -72,7 +74,8 @@ export function getLogoRasterBands(
   if (!isCountUpTo(targetWidthDots, MAX_LOGO_WIDTH_DOTS) || !isCountUpTo(maxBandHeight, MAX_LOGO_HEIGHT_DOTS))
     return [];
   const { 384: narrow, 576: wide } = parseReceiptLogoData(storedLogoData)?.variants ?? {};
-  const variant = targetWidthDots === MAX_LOGO_WIDTH_DOTS ? (wide ?? narrow) : (narrow ?? wide);
+  const fitsWide = wide && targetWidthDots > NARROW_PAPER_DOTS && wide.width <= targetWidthDots;
+  const variant = fitsWide ? wide : (narrow ?? wide);
   if (!variant) return [];
   const { width, height } = variant;
   const packed = Uint8Array.from(atob(variant.dataBase64), (character) => character.charCodeAt(0));
