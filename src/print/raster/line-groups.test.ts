@@ -83,10 +83,17 @@ it('never gives two documents the same request id', async () => {
   expect(new Set(jobs.map(({ requests }) => requests[0]?.requestId)).size).toBe(2);
 });
 
-it('leaves the logo out of the image of the store name', async () => {
-  const lines = ['{RAW_BYTES:AA==}', 'Кафе'];
-  const { placed, requests } = await render(lines, [group('head', 0, 2, { sourceLines: ['[Logo]', 'Кафе'] })]);
-  expect([placed, requests.map(({ text }) => text)]).toEqual([[['head', 1, 1, 1]], ['Кафе']]);
+it.each<[string[], unknown[]]>([
+  [['{RAW_BYTES:AA==}', 'Кафе'], [['head', 1, 1, 1]]],
+  [
+    ['Кафе', '{DOUBLE_HEIGHT}--------{/DOUBLE_HEIGHT}', '7'],
+    [
+      ['head-0', 0, 1, 1],
+      ['head-2', 2, 1, 1],
+    ],
+  ],
+])('leaves the logo and the rules to the printer in a group that is drawn (%#)', async (lines, placed) => {
+  expect((await render(lines, [group('head', 0, lines.length)])).placed).toEqual(placed);
 });
 
 it.each<[string[], RasterGroup[], number[], string]>([

@@ -60,13 +60,14 @@ const rowTexts = (lines: readonly string[], group: RasterGroup) =>
   (group.sourceLines ?? linesOf(lines, group).map(stripTokens)).filter(Boolean);
 const singleLine = (lineIndex: number): RasterGroup => ({ groupId: `line-${lineIndex}`, lineIndex, lineCount: 1 });
 const isTallAndBold = (line: string) => line.includes('{DOUBLE_HEIGHT}') && line.includes('{BOLD}');
+const isRule = (line: string) => /^[-=]{8,}$/.test(stripTokens(line));
 
 /** For lines that come without groups: a kitchen item keeps its add-ons and instruction; any other line stands alone. */
 function semanticLineGroups(lines: readonly string[]): RasterGroup[] {
   const groups: RasterGroup[] = [];
   let item: RasterGroup | undefined;
   for (const [lineIndex, line] of lines.entries()) {
-    if (item && !isTallAndBold(line) && !line.includes('{CUT}') && !/^[-=]{8,}$/.test(line)) {
+    if (item && !isTallAndBold(line) && !line.includes('{CUT}') && !isRule(line)) {
       item.lineCount++;
       continue;
     }
@@ -140,7 +141,10 @@ function onPaper(band: RasterBand, asked: RasterRenderRequest, widthDots: number
   return { ...band, widthDots, pixels: placePixels(band.pixels, band.widthDots, band.heightDots, widthDots, 0) };
 }
 
-/** Paints row after row. A raw-bytes line (the logo) is an image already: it is left between the painted ranges. */
+/**
+ * Paints row after row. Two kinds of line are left between the painted ranges: raw bytes (the logo), which are an image already,
+ * and rules, which are as wide as the paper only in the printer's own characters.
+ */
 async function paintGroup(
   job: RasterJob,
   ranges: RasterGroup[],
@@ -158,7 +162,7 @@ async function paintGroup(
     }
     let open: PaintedRange | undefined;
     for (const row of rows) {
-      if (rawBytesOf(row.controlLine) !== null) {
+      if (rawBytesOf(row.controlLine) !== null || isRule(row.controlLine)) {
         open = undefined;
         continue;
       }

@@ -72,6 +72,8 @@ export function paintRasterRequest(
   const gap = Math.max(1, Math.round(widthDots / 48));
   const align = request.align === 'center' ? 'center' : 'left';
   const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
+  /** An indented text stays indented where it wraps. */
+  const indentOf = (text: string) => (text.startsWith(INDENT) ? INDENT : '');
 
   function setTextState(context: PaintingContext): void {
     const families = [
@@ -208,7 +210,7 @@ export function paintRasterRequest(
     }
     const [label, ...values] = sizeColumns(columns, needs);
     if (!label) return [];
-    const indent = dotLeader ? INDENT : '';
+    const indent = dotLeader ? INDENT : indentOf(label.text);
     const valueLine = (cells: Cell[]) => (dotLeader ? withDots(cells, measure) : cells);
     const labelFits =
       label.need <= label.width ||
@@ -225,11 +227,10 @@ export function paintRasterRequest(
     ];
   }
 
-  /** An indented text stays indented where it wraps. */
   function textRow(measure: (text: string) => number): Cell[][] {
     return request.text
       .split(/\r?\n/)
-      .flatMap((piece) => wrap(piece, widthDots, measure, piece.startsWith(INDENT) ? INDENT : ''))
+      .flatMap((piece) => wrap(piece, widthDots, measure, indentOf(piece)))
       .map((text) => [{ text, align, width: widthDots }]);
   }
 
