@@ -153,7 +153,9 @@ describe('receipts', () => {
     expect(await answers(narrow)).toEqual(['Register printer', 32]);
     expect(await answers({ registerPrinter: { paperWidth: 80 } })).toEqual(['Register printer', 42]);
 
-    await addPrinter(shop.owner, { name: 'Tablet', connection_type: 'webusb', paper_width: 'cols-36' });
+    const tablet = { connection_type: 'webusb', paper_width: 'cols-36', cash_drawer_pulse_enabled: true };
+    await addPrinter(shop.owner, { name: 'Tablet', ...tablet });
+    sql("DELETE FROM settings WHERE key = 'cash_drawer_pulse_enabled'").run();
     expect(await answers({})).toEqual(['Tablet', 36]);
     expect(await answers(narrow)).toEqual(['Register printer', 32]);
 

@@ -59,9 +59,15 @@ export async function printBill(body: Fields, user: RequestUser, signal?: AbortS
   return { webusb: true, bytes: [...(result.bytes ?? [])], printerName: targetPrinter.name, warnings };
 }
 
-/** A till that drives its own printer knows the paper in it better than the record of a browser's printer does. */
+/**
+ * A till that drives its own printer knows the paper in it better than the record of a browser's printer does. Only the
+ * record tells whether a drawer is plugged into it.
+ */
 function choosePrinter(body: Fields): PrintTarget {
-  const printer = getPrinterConfig() ?? registerPrinterFromBody(body) ?? getBrowserPrinter();
+  const stored = getBrowserPrinter();
+  const hint = registerPrinterFromBody(body);
+  const own = hint ? { ...hint, cash_drawer_pulse_enabled: stored?.cash_drawer_pulse_enabled } : stored;
+  const printer = getPrinterConfig() ?? own;
   return printer ?? (body.preview === true ? PREVIEW_PRINTER : refuseWithoutPrinter());
 }
 
