@@ -30,7 +30,7 @@ export async function timeBackups(dataDir: string, cafe: Cafe): Promise<void> {
   await owner.send('PUT', '/api/db-tools/local-backup', { enabled: true });
 
   // SQLite's own copy then serves as the oldest backup, which the register has to remove.
-  const oldest = fillBackupFolder(directory);
+  const oldest = fillBackupFolder(directory, dataDir);
   const ownCopyMs = await timeOwnCopy(join(dataDir, 'mirel.db'), oldest);
   const size = amount(statSync(oldest).size / 2 ** 20, 'MB');
   await backupIsNear;
@@ -60,12 +60,17 @@ export async function timeBackups(dataDir: string, cafe: Cafe): Promise<void> {
   }
 }
 
-/** Leaves empty backups of the last days, and gives the path of the oldest. */
-function fillBackupFolder(directory: string): string {
-  const pathOf = (age: number) => join(directory, `mirel-backup-${dateDaysAgo(age + 1)}T00-00-00Z.db`);
+/**
+ * Leaves empty backups of the last days, and gives the path of the oldest. They are noted as sound, or they would not push
+ * it out.
+ */
+function fillBackupFolder(directory: string, dataDir: string): string {
+  const names = Array.from({ length: KEPT_BACKUPS }, (_, age) => `mirel-backup-${dateDaysAgo(age + 2)}T00-00-00Z.db`);
   mkdirSync(directory, { recursive: true });
-  for (let age = 1; age <= KEPT_BACKUPS; age++) writeFileSync(pathOf(age), '');
-  return pathOf(KEPT_BACKUPS);
+  for (const name of names) writeFileSync(join(directory, name), '');
+  const findings = Object.fromEntries(names.map((name) => [name, 'sound']));
+  writeFileSync(join(dataDir, 'local-backup-checks.json'), JSON.stringify(findings));
+  return join(directory, names.at(-1) ?? '');
 }
 
 async function timeOwnCopy(source: string, target: string): Promise<number> {

@@ -39,6 +39,11 @@ const movedNumber = (column: string) => `replace(${column}, replace(@today, '-',
 const someCustomer = (orderId: string) =>
   `iif(customer_id IS NULL, NULL, 'customer-' || ((${orderId} + @offset) * 7919 / 4 % ${CUSTOMERS}))`;
 
+/** What the register keeps of each keyed request, so that it can repeat the answer. */
+const KEPT_ANSWERS = {
+  changes: { idempotency_key: "idempotency_key || '-' || @offset", bill_id: movedId('bill_id') },
+};
+
 const DATED_COLUMN = /_at$|^period_|^business_date$|_json$/;
 
 /** A restore checks that each movement's stock follows from the one before. Every order takes the same from a pool. */
@@ -91,6 +96,9 @@ const DAY_TABLES: Record<string, { changes: Record<string, string>; where?: stri
   cash_closures: { changes: { z_number: movedId('z_number') } },
   cash_sessions: { changes: { closure_id: movedId('closure_id') } },
   cash_drawer_movements: { changes: { cash_session_id: movedId('cash_session_id') } },
+  order_idempotency: KEPT_ANSWERS,
+  payment_idempotency: KEPT_ANSWERS,
+  refund_idempotency: KEPT_ANSWERS,
 };
 
 export function dateDaysAgo(days: number): string {
@@ -143,11 +151,11 @@ function insertCustomers(db: Database): void {
 function copyModelDay(db: Database): void {
   const today = dateDaysAgo(0);
   for (const [table, { changes, where = 'TRUE' }] of Object.entries(DAY_TABLES)) {
-    const isOfModelDay = `id < ${ID_STEP} AND ${where}`;
+    const columns = db.prepare<[string], string>('SELECT name FROM pragma_table_info(?)').pluck().all(table);
+    const isOfModelDay = columns.includes('id') ? `id < ${ID_STEP} AND ${where}` : where;
     db.exec(`CREATE TEMP TABLE model_${table} AS SELECT * FROM ${table} WHERE ${isOfModelDay};
              DELETE FROM ${table} WHERE ${isOfModelDay}`);
 
-    const columns = db.prepare<[string], string>('SELECT name FROM pragma_table_info(?)').pluck().all(table);
     const rules: Record<string, string> = { id: movedId('id'), ...changes };
     const values = columns.map((column) => rules[column] ?? (DATED_COLUMN.test(column) ? movedDates(column) : column));
     const copy = db.prepare(`INSERT INTO ${table} (${columns}) SELECT ${values} FROM model_${table}`);

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { APPROVAL_PIN, type Cafe } from './cafe.ts';
 import type { Client } from './client.ts';
 import { timed } from './timing.ts';
@@ -105,20 +106,25 @@ export class Till {
   }
 
   private async placeOrder(fields: object): Promise<Order> {
-    return (await this.client.post<{ order: Order }>('/api/orders', { ...fields, items: this.cafe.items })).order;
+    return (await this.postOnce<{ order: Order }>('/api/orders', { ...fields, items: this.cafe.items })).order;
   }
 
   /** Gives the id of the bill. */
   private async billAndPay(order: Order, method = 'cash'): Promise<number> {
     const { bill } = await this.client.post<{ bill: { id: number } }>('/api/bills/generate', { order_id: order.id });
-    await this.client.post(`/api/bills/${bill.id}/payments`, { payments: [{ method }] });
+    await this.postOnce(`/api/bills/${bill.id}/payments`, { payments: [{ method }] });
     return bill.id;
   }
 
   private async refundLastLine({ items }: Order, bill_id: number): Promise<void> {
     const { user } = await this.client.get<{ user: { id: string } }>('/api/auth/me');
     const approval = { approver_id: user.id, override_pin: APPROVAL_PIN };
-    await this.client.post('/api/refunds', { bill_id, order_item_id: items.at(-1)?.id, method: 'cash', ...approval });
+    await this.postOnce('/api/refunds', { bill_id, order_item_id: items.at(-1)?.id, method: 'cash', ...approval });
+  }
+
+  /** With a key, as tills send it, so that the register keeps the answer for a repeat. */
+  private postOnce<Answer>(path: string, body: object): Promise<Answer> {
+    return this.client.post(path, body, { 'idempotency-key': randomUUID() });
   }
 
   /** Takes the order off the kitchen's board, which would otherwise grow with every sale. */
