@@ -2,9 +2,9 @@ import type { LabelTable } from '../concepts.ts';
 
 /** The Spanish labels. */
 export const es: LabelTable = {
-  'print.taxInvoiceTitle': 'FACTURA FISCAL',
-  'print.invoiceTitle': 'FACTURA',
-  'print.invoiceNumber': 'Factura núm.:',
+  'print.taxInvoiceTitle': 'CUENTA',
+  'print.invoiceTitle': 'CUENTA',
+  'print.invoiceNumber': 'Cuenta núm.:',
   'print.time': 'Hora',
   'print.customerShort': 'Cliente',
   'print.numberShort': 'Tel. cliente',
@@ -94,7 +94,7 @@ export const es: LabelTable = {
   'print.zReport.count': 'Cantidad:',
   'print.zReport.amount': 'Total:',
   'print.zReport.dayProfit': 'Beneficio del día',
-  'print.zReport.cashTotal': 'Total de caja',
+  'print.zReport.cashTotal': 'Recaudación del día',
   'print.zReport.bonusPaid': 'Pagado con puntos',
   'print.zReport.ingredientCost': 'Coste de ingredientes',
   'print.zReport.expenses': 'Gastos',
@@ -102,7 +102,7 @@ export const es: LabelTable = {
   'print.zReport.salaryExpensesSkipped':
     'Los sueldos registrados como gastos ({amount}) no se descuentan dos veces - ya están en los sueldos del turno',
   'print.zReport.payrollUnavailable': 'No se pudieron calcular los sueldos del turno - no se descuentan del beneficio',
-  'print.zReport.adjustedAfterClose': 'Bonos y pago del turno añadidos tras el cierre',
+  'print.zReport.adjustedAfterClose': 'Sueldos del turno y pagos con puntos añadidos tras el cierre',
   'print.zReport.netProfit': 'Beneficio neto',
   'print.zReport.taxCollected': 'Impuestos',
   'print.zReport.costPartial': 'Coste de receta desconocido en {count} artículos - se cuenta como cero',
@@ -194,7 +194,7 @@ export const es: LabelTable = {
   'print.report.taxDetailComplete': 'Detalle fiscal completo',
   'print.report.colWarning': 'Aviso',
   'print.report.colSharedBase': 'Base compartida',
-  'print.report.colBaseAdditive': 'Se suma a la base',
+  'print.report.colBaseAdditive': 'Base acumulable',
   'print.report.colIncomplete': 'Detalle incompleto',
   'print.report.colProductId': 'ID de producto',
   'print.report.colTransactionId': 'ID de transacción',

@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** The French labels. */
 export const fr: LabelTable = {
-  'print.taxInvoiceTitle': 'FACTURE FISCALE',
+  'print.taxInvoiceTitle': 'FACTURE',
   'print.invoiceTitle': 'FACTURE',
   'print.invoiceNumber': 'Facture n°:',
   'print.time': 'Heure',
@@ -94,7 +94,7 @@ export const fr: LabelTable = {
   'print.zReport.count': 'Nombre:',
   'print.zReport.amount': 'Total:',
   'print.zReport.dayProfit': 'Bénéfice du jour',
-  'print.zReport.cashTotal': 'Total de la caisse',
+  'print.zReport.cashTotal': 'Recette du jour',
   'print.zReport.bonusPaid': 'Payé en points',
   'print.zReport.ingredientCost': 'Coût matière',
   'print.zReport.expenses': 'Dépenses',
@@ -102,7 +102,7 @@ export const fr: LabelTable = {
   'print.zReport.salaryExpensesSkipped':
     'Les salaires saisis en dépenses ({amount}) ne sont pas déduits deux fois - ils sont inclus dans les salaires du service',
   'print.zReport.payrollUnavailable': 'Salaires du service impossibles à calculer - non déduits du bénéfice',
-  'print.zReport.adjustedAfterClose': 'Primes et paie du service ajoutées après la clôture',
+  'print.zReport.adjustedAfterClose': 'Salaires du service et paiements en points ajoutés après la clôture',
   'print.zReport.netProfit': 'Bénéfice net',
   'print.zReport.taxCollected': 'Taxes',
   'print.zReport.costPartial': 'Coût de recette inconnu pour {count} articles - compté à zéro',
@@ -194,7 +194,7 @@ export const fr: LabelTable = {
   'print.report.taxDetailComplete': 'Détail des taxes complet',
   'print.report.colWarning': 'Avertissement',
   'print.report.colSharedBase': 'Base commune',
-  'print.report.colBaseAdditive': 'Ajouté à la base',
+  'print.report.colBaseAdditive': 'Base cumulable',
   'print.report.colIncomplete': 'Détail incomplet',
   'print.report.colProductId': 'ID du produit',
   'print.report.colTransactionId': 'ID de transaction',

@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** The Indonesian labels. */
 export const id: LabelTable = {
-  'print.taxInvoiceTitle': 'FAKTUR PAJAK',
+  'print.taxInvoiceTitle': 'FAKTUR PENJUALAN',
   'print.invoiceTitle': 'FAKTUR',
   'print.invoiceNumber': 'No. Faktur:',
   'print.time': 'Waktu',
@@ -30,7 +30,7 @@ export const id: LabelTable = {
 
   'print.kot.title': 'Tiket Pesanan Dapur',
   'print.kot.banner': 'TIKET PESANAN DAPUR',
-  'print.kot.station': 'Stasiun',
+  'print.kot.station': 'Bagian',
   'print.kot.type': 'Jenis',
   'print.kot.noPendingItems': 'Tidak ada item tertunda',
   'print.kot.end': 'SELESAI',
@@ -43,7 +43,7 @@ export const id: LabelTable = {
   'print.deliverySlip.toCollect': 'HARUS DITAGIH',
   'print.deliverySlip.refunded': 'DANA DIKEMBALIKAN',
   'print.deliverySlip.partiallyRefunded': 'DIKEMBALIKAN SEBAGIAN',
-  'print.deliverySlip.cashOnDelivery': 'Bayar di Tempat',
+  'print.deliverySlip.cashOnDelivery': 'Bayar Tunai di Tempat',
   'print.deliverySlip.amountDue': 'Sisa Tagihan',
   'print.deliverySlip.multiplePaymentMethods': 'Beberapa metode bayar',
   'print.deliverySlip.expectedPayment': 'Rencana pembayaran',
@@ -68,7 +68,7 @@ export const id: LabelTable = {
   'print.zReport.payShift': 'Upah harian',
   'print.zReport.payHourly': 'Upah per jam',
   'print.zReport.paySales': 'Komisi penjualan',
-  'print.zReport.payBonus': 'Bonus struk',
+  'print.zReport.payBonus': 'Bonus rata-rata struk',
   'print.zReport.payTotal': 'Harus dibayar',
   'print.zReport.stockLeft': 'Sisa stok',
   'print.zReport.expectedCash': 'Kas seharusnya',
@@ -95,14 +95,14 @@ export const id: LabelTable = {
   'print.zReport.amount': 'Jumlah:',
   'print.zReport.dayProfit': 'Laba harian',
   'print.zReport.cashTotal': 'Total kasir',
-  'print.zReport.bonusPaid': 'Dibayar dengan bonus',
+  'print.zReport.bonusPaid': 'Dibayar dengan poin',
   'print.zReport.ingredientCost': 'Biaya bahan',
   'print.zReport.expenses': 'Pengeluaran',
   'print.zReport.payroll': 'Gaji sif',
   'print.zReport.salaryExpensesSkipped':
     'Gaji yang dicatat sebagai pengeluaran ({amount}) tidak dipotong dua kali - sudah tercakup dalam gaji sif',
   'print.zReport.payrollUnavailable': 'Gaji sif tidak dapat dihitung - tidak dipotong dari laba',
-  'print.zReport.adjustedAfterClose': 'Bonus dan upah sif yang ditambahkan setelah tutup',
+  'print.zReport.adjustedAfterClose': 'Pembayaran dengan poin dan gaji sif ditambahkan setelah tutup',
   'print.zReport.netProfit': 'Laba bersih',
   'print.zReport.taxCollected': 'Pajak',
   'print.zReport.costPartial': 'Biaya resep {count} item tidak diketahui - dihitung nol',
@@ -140,7 +140,7 @@ export const id: LabelTable = {
   'print.restock.telegramTest': 'Pesan uji Pellic: grup ini akan menerima peringatan stok.',
 
   'print.refund.heading': 'PENGEMBALIAN DANA',
-  'print.refund.total': 'Pengembalian',
+  'print.refund.total': 'Pengembalian dana',
   'print.refund.netTotal': 'Total stlh pengembalian',
 
   'print.report.titleSales': 'Laporan penjualan',
@@ -193,7 +193,7 @@ export const id: LabelTable = {
   'print.report.taxDetailComplete': 'Rincian pajak lengkap',
   'print.report.colWarning': 'Peringatan',
   'print.report.colSharedBase': 'Dasar bersama',
-  'print.report.colBaseAdditive': 'Ditambahkan ke dasar',
+  'print.report.colBaseAdditive': 'Dasar dapat dijumlahkan',
   'print.report.colIncomplete': 'Rincian tidak lengkap',
   'print.report.colProductId': 'ID produk',
   'print.report.colTransactionId': 'ID transaksi',
@@ -239,7 +239,7 @@ export const id: LabelTable = {
   'pos.orderTypeTakeaway': 'Bawa pulang',
   'pos.methodCash': 'Tunai',
   'pos.methodCard': 'Kartu',
-  'pos.methodWallet': 'Dompet',
+  'pos.methodWallet': 'Poin',
   'pos.changeReturned': 'Kembalian',
 
   'printTest.amt': 'Nilai',

@@ -2,9 +2,9 @@ import type { LabelTable } from '../concepts.ts';
 
 /** The Italian labels. */
 export const it: LabelTable = {
-  'print.taxInvoiceTitle': 'FATTURA FISCALE',
-  'print.invoiceTitle': 'FATTURA',
-  'print.invoiceNumber': 'Fattura n.:',
+  'print.taxInvoiceTitle': 'CONTO',
+  'print.invoiceTitle': 'CONTO',
+  'print.invoiceNumber': 'Conto n.:',
   'print.time': 'Ora',
   'print.customerShort': 'Cliente',
   'print.numberShort': 'Tel. cliente',
@@ -68,7 +68,7 @@ export const it: LabelTable = {
   'print.zReport.payShift': 'Paga giornaliera',
   'print.zReport.payHourly': 'Paga oraria',
   'print.zReport.paySales': 'Quota vendite',
-  'print.zReport.payBonus': 'Premio scontrino',
+  'print.zReport.payBonus': 'Premio scontrino medio',
   'print.zReport.payTotal': 'Da pagare',
   'print.zReport.stockLeft': 'Scorte rimaste',
   'print.zReport.expectedCash': 'Contanti attesi',
@@ -94,7 +94,7 @@ export const it: LabelTable = {
   'print.zReport.count': 'Numero:',
   'print.zReport.amount': 'Totale:',
   'print.zReport.dayProfit': 'Utile del giorno',
-  'print.zReport.cashTotal': 'Totale cassa',
+  'print.zReport.cashTotal': 'Incasso del giorno',
   'print.zReport.bonusPaid': 'Pagato con punti',
   'print.zReport.ingredientCost': 'Costo ingredienti',
   'print.zReport.expenses': 'Spese',
@@ -102,7 +102,7 @@ export const it: LabelTable = {
   'print.zReport.salaryExpensesSkipped':
     'Gli stipendi registrati come spese ({amount}) non sono detratti due volte - rientrano nelle paghe del turno',
   'print.zReport.payrollUnavailable': "Impossibile calcolare le paghe del turno - non detratte dall'utile",
-  'print.zReport.adjustedAfterClose': 'Premi e paga del turno aggiunti dopo la chiusura',
+  'print.zReport.adjustedAfterClose': 'Paghe del turno e pagamenti con punti aggiunti dopo la chiusura',
   'print.zReport.netProfit': 'Utile netto',
   'print.zReport.taxCollected': 'Imposte',
   'print.zReport.costPartial': 'Costo ricetta sconosciuto per {count} articoli - contato come zero',
@@ -194,7 +194,7 @@ export const it: LabelTable = {
   'print.report.taxDetailComplete': 'Dettaglio imposte completo',
   'print.report.colWarning': 'Avviso',
   'print.report.colSharedBase': 'Imponibile condiviso',
-  'print.report.colBaseAdditive': "Sommato all'imponibile",
+  'print.report.colBaseAdditive': 'Imponibile sommabile',
   'print.report.colIncomplete': 'Dettaglio incompleto',
   'print.report.colProductId': 'ID prodotto',
   'print.report.colTransactionId': 'ID transazione',

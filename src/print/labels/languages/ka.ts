@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** Georgian. */
 export const ka: LabelTable = {
-  'print.taxInvoiceTitle': 'საგადასახადო ანგარიშ-ფაქტურა',
+  'print.taxInvoiceTitle': 'ანგარიში',
   'print.invoiceTitle': 'ანგარიში',
   'print.invoiceNumber': 'ანგარიში №:',
   'print.time': 'დრო',
@@ -41,8 +41,8 @@ export const ka: LabelTable = {
   'print.deliverySlip.addressTruncated': '... კიდევ {count} სიმბოლო არ ჩანს, იხილეთ შეკვეთა',
   'print.deliverySlip.paid': 'გადახდილია',
   'print.deliverySlip.toCollect': 'ასაღებია',
-  'print.deliverySlip.refunded': 'დაბრუნებულია',
-  'print.deliverySlip.partiallyRefunded': 'ნაწილობრივ დაბრუნებულია',
+  'print.deliverySlip.refunded': 'თანხა დაბრუნებულია',
+  'print.deliverySlip.partiallyRefunded': 'თანხა ნაწილობრივ დაბრუნებულია',
   'print.deliverySlip.cashOnDelivery': 'ნაღდით მიტანისას',
   'print.deliverySlip.amountDue': 'გადასახდელი',
   'print.deliverySlip.multiplePaymentMethods': 'გადახდის რამდენიმე მეთოდი',
@@ -94,7 +94,7 @@ export const ka: LabelTable = {
   'print.zReport.count': 'რაოდენობა:',
   'print.zReport.amount': 'სულ:',
   'print.zReport.dayProfit': 'დღის მოგება',
-  'print.zReport.cashTotal': 'სალაროს ჯამი',
+  'print.zReport.cashTotal': 'დღის ნავაჭრი',
   'print.zReport.bonusPaid': 'ბონუსებით გადახდილი',
   'print.zReport.ingredientCost': 'თვითღირებულება',
   'print.zReport.expenses': 'ხარჯები',
@@ -102,7 +102,7 @@ export const ka: LabelTable = {
   'print.zReport.salaryExpensesSkipped':
     'ხარჯებში აღრიცხული ხელფასი ({amount}) მეორედ არ გამოკლებულა - ის ცვლების ხელფასშია ჩათვლილი',
   'print.zReport.payrollUnavailable': 'ცვლების ხელფასი ვერ გამოითვალა - მოგებას არ გამოკლებია',
-  'print.zReport.adjustedAfterClose': 'დახურვის შემდეგ დამატებული პრემიები და ცვლის ანაზღაურება',
+  'print.zReport.adjustedAfterClose': 'დახურვის შემდეგ დაემატა ბონუსებით გადახდილი თანხა და ცვლების ხელფასი',
   'print.zReport.netProfit': 'წმინდა მოგება',
   'print.zReport.taxCollected': 'გადასახადი',
   'print.zReport.costPartial': '{count} პოზიციის თვითღირებულება უცნობია - ჩაითვალა ნულად',
@@ -193,7 +193,7 @@ export const ka: LabelTable = {
   'print.report.taxDetailComplete': 'გადასახადის დეტალები სრულია',
   'print.report.colWarning': 'გაფრთხილება',
   'print.report.colSharedBase': 'საერთო ბაზა',
-  'print.report.colBaseAdditive': 'ბაზაში ჩათვლილი',
+  'print.report.colBaseAdditive': 'შეკრებადი ბაზა',
   'print.report.colIncomplete': 'არასრული დეტალები',
   'print.report.colProductId': 'პროდუქტის ID',
   'print.report.colTransactionId': 'ტრანზაქციის ID',

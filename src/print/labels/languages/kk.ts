@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** Kazakh, in Cyrillic script. */
 export const kk: LabelTable = {
-  'print.taxInvoiceTitle': 'САЛЫҚ ШОТЫ',
+  'print.taxInvoiceTitle': 'ШОТ',
   'print.invoiceTitle': 'ШОТ',
   'print.invoiceNumber': 'Шот №:',
   'print.time': 'Уақыты',
@@ -94,7 +94,7 @@ export const kk: LabelTable = {
   'print.zReport.count': 'Саны:',
   'print.zReport.amount': 'Барлығы:',
   'print.zReport.dayProfit': 'Күндік пайда',
-  'print.zReport.cashTotal': 'Касса жиыны',
+  'print.zReport.cashTotal': 'Күндік түсім',
   'print.zReport.bonusPaid': 'Бонуспен төленді',
   'print.zReport.ingredientCost': 'Өзіндік құн',
   'print.zReport.expenses': 'Шығыстар',
@@ -102,7 +102,7 @@ export const kk: LabelTable = {
   'print.zReport.salaryExpensesSkipped':
     'Шығысқа жазылған жалақы ({amount}) екінші рет шегерілмеді - ол ауысым жалақысында ескерілген',
   'print.zReport.payrollUnavailable': 'Ауысым жалақысын есептеу мүмкін болмады - пайдадан шегерілмеді',
-  'print.zReport.adjustedAfterClose': 'Жабылғаннан кейін қосылған сыйақы мен ауысым ақысы',
+  'print.zReport.adjustedAfterClose': 'Жабылғаннан кейін қосылған бонустар мен ауысым ақысы',
   'print.zReport.netProfit': 'Таза пайда',
   'print.zReport.taxCollected': 'Салық',
   'print.zReport.costPartial': '{count} позицияның рецепт бойынша құны белгісіз - нөл деп есептелді',
@@ -116,7 +116,7 @@ export const kk: LabelTable = {
   'print.restock.title': 'САТЫП АЛУ ТІЗІМІ',
   'print.restock.generatedAt': 'Жасалды',
   'print.restock.noSupplier': 'Жеткізушісіз',
-  'print.restock.supplierTotal': 'Жеткізуші бойынша жиын',
+  'print.restock.supplierTotal': 'Жеткізуші бойынша барлығы',
   'print.restock.inStock': 'Қоймада',
   'print.restock.minimum': 'мин.',
   'print.restock.buy': 'Сатып алу',
@@ -124,11 +124,11 @@ export const kk: LabelTable = {
   'print.restock.outOfStock': 'таусылды',
   'print.restock.remaining': 'қалдығы',
   'print.restock.otherCategory': 'Басқа',
-  'print.restock.categoryTotal': 'Бөлім бойынша жиын',
+  'print.restock.categoryTotal': 'Бөлім бойынша барлығы',
   'print.restock.noPrice': 'бағасы жоқ',
   'print.restock.checkCount': 'қалдықтан артық сатылды: кірісті енгізіңіз',
   'print.restock.empty': 'Сатып алатын ештеңе жоқ',
-  'print.restock.unpricedNote': 'Бағасыз позициялар жиынға кірмейді',
+  'print.restock.unpricedNote': 'Бағасыз позициялар жалпы сомаға кірмейді',
   'print.restock.expenseCategory': 'Сатып алулар',
   'print.restock.unitEach': 'дана',
   'print.restock.unitG': 'г',
@@ -139,8 +139,8 @@ export const kk: LabelTable = {
   'print.restock.shiftClosed': 'Ауысым жабылды',
   'print.restock.telegramTest': 'Pellic сынақ хабары: бұл топқа қор қалдығы туралы ескертулер келеді.',
 
-  'print.refund.heading': 'ҚАЙТАРУ',
-  'print.refund.total': 'Қайтару',
+  'print.refund.heading': 'ТӨЛЕМДІ ҚАЙТАРУ',
+  'print.refund.total': 'Төлемді қайтару',
   'print.refund.netTotal': 'Қайтарудан кейінгі сома',
 
   'print.report.titleSales': 'Сатылым есебі',
@@ -194,7 +194,7 @@ export const kk: LabelTable = {
   'print.report.taxDetailComplete': 'Салық деректері толық',
   'print.report.colWarning': 'Ескерту',
   'print.report.colSharedBase': 'Ортақ база',
-  'print.report.colBaseAdditive': 'Базаға қосылған',
+  'print.report.colBaseAdditive': 'Базаны қосуға болады',
   'print.report.colIncomplete': 'Деректер толық емес',
   'print.report.colProductId': 'Тауар ID',
   'print.report.colTransactionId': 'Транзакция ID',
@@ -207,7 +207,7 @@ export const kk: LabelTable = {
   'print.report.colCreated': 'Жасалған күні',
   'print.report.orderDiscounts': 'Тапсырыс жеңілдіктері',
 
-  'receipt.billNumber': 'Чек №',
+  'receipt.billNumber': 'Шот №',
   'receipt.date': 'Күні',
   'receipt.customerNo': 'Клиент тел.',
   'receipt.phone': 'Тел.',

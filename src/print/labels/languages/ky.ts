@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** Kyrgyz. */
 export const ky: LabelTable = {
-  'print.taxInvoiceTitle': 'САЛЫК ЭСЕБИ',
+  'print.taxInvoiceTitle': 'ЭСЕП',
   'print.invoiceTitle': 'ЭСЕП',
   'print.invoiceNumber': 'Эсеп №:',
   'print.time': 'Убакыт',
@@ -94,7 +94,7 @@ export const ky: LabelTable = {
   'print.zReport.count': 'Саны:',
   'print.zReport.amount': 'Жалпы:',
   'print.zReport.dayProfit': 'Күндүк пайда',
-  'print.zReport.cashTotal': 'Касса боюнча жалпы',
+  'print.zReport.cashTotal': 'Күндүк түшкөн акча',
   'print.zReport.bonusPaid': 'Бонус менен төлөндү',
   'print.zReport.ingredientCost': 'Өздүк нарк',
   'print.zReport.expenses': 'Чыгымдар',
@@ -102,7 +102,7 @@ export const ky: LabelTable = {
   'print.zReport.salaryExpensesSkipped':
     'Чыгымга жазылган эмгек акы ({amount}) экинчи жолу кемитилген жок - ал нөөмөт эмгек акысында эсептелген',
   'print.zReport.payrollUnavailable': 'Нөөмөт эмгек акысы эсептелбей калды - пайдадан кемитилген жок',
-  'print.zReport.adjustedAfterClose': 'Жабылгандан кийин кошулган сыйлык жана нөөмөт акысы',
+  'print.zReport.adjustedAfterClose': 'Жабылгандан кийин кошулган бонустар жана нөөмөт акысы',
   'print.zReport.netProfit': 'Таза пайда',
   'print.zReport.taxCollected': 'Салык',
   'print.zReport.costPartial': '{count} позициянын рецепт боюнча наркы белгисиз - нөл деп эсептелди',
@@ -139,8 +139,8 @@ export const ky: LabelTable = {
   'print.restock.shiftClosed': 'Нөөмөт жабылды',
   'print.restock.telegramTest': 'Pellic сыноо билдирүүсү: бул топко калдыктар тууралуу эскертүүлөр келет.',
 
-  'print.refund.heading': 'КАЙТАРУУ',
-  'print.refund.total': 'Кайтаруу',
+  'print.refund.heading': 'ТӨЛӨМДҮ КАЙТАРУУ',
+  'print.refund.total': 'Төлөмдү кайтаруу',
   'print.refund.netTotal': 'Кайтаруудан кийин',
 
   'print.report.titleSales': 'Сатуу отчету',
@@ -193,7 +193,7 @@ export const ky: LabelTable = {
   'print.report.taxDetailComplete': 'Салык маалыматы толук',
   'print.report.colWarning': 'Эскертүү',
   'print.report.colSharedBase': 'Орток база',
-  'print.report.colBaseAdditive': 'Базага кошулган',
+  'print.report.colBaseAdditive': 'Базаны кошууга болот',
   'print.report.colIncomplete': 'Маалымат толук эмес',
   'print.report.colProductId': 'Товардын ID',
   'print.report.colTransactionId': 'Транзакциянын ID',
@@ -206,7 +206,7 @@ export const ky: LabelTable = {
   'print.report.colCreated': 'Түзүлгөн күнү',
   'print.report.orderDiscounts': 'Буйрутмага арзандатуулар',
 
-  'receipt.billNumber': 'Чек №',
+  'receipt.billNumber': 'Эсеп №',
   'receipt.date': 'Күнү',
   'receipt.customerNo': 'Кардардын тел.',
   'receipt.phone': 'Тел.',

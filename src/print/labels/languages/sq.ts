@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** The Albanian labels. */
 export const sq: LabelTable = {
-  'print.taxInvoiceTitle': 'FATURË TATIMORE',
+  'print.taxInvoiceTitle': 'FATURË',
   'print.invoiceTitle': 'FATURË',
   'print.invoiceNumber': 'Fatura nr.:',
   'print.time': 'Ora',
@@ -94,15 +94,15 @@ export const sq: LabelTable = {
   'print.zReport.count': 'Numri:',
   'print.zReport.amount': 'Totali:',
   'print.zReport.dayProfit': 'Fitimi i ditës',
-  'print.zReport.cashTotal': 'Totali i arkës',
-  'print.zReport.bonusPaid': 'Paguar me bonuse',
+  'print.zReport.cashTotal': 'Xhiroja e ditës',
+  'print.zReport.bonusPaid': 'Paguar me pikë',
   'print.zReport.ingredientCost': 'Kostoja e përbërësve',
   'print.zReport.expenses': 'Shpenzimet',
   'print.zReport.payroll': 'Pagat e turnit',
   'print.zReport.salaryExpensesSkipped':
     'Pagat e regjistruara si shpenzime ({amount}) nuk zbriten dy herë - përfshihen te pagat e turnit',
   'print.zReport.payrollUnavailable': 'Pagat e turnit nuk u llogaritën dot - nuk janë zbritur nga fitimi',
-  'print.zReport.adjustedAfterClose': 'Bonuse dhe pagë turni të shtuara pas mbylljes',
+  'print.zReport.adjustedAfterClose': 'Pagat e turnit dhe pagesat me pikë u shtuan pas mbylljes',
   'print.zReport.netProfit': 'Fitimi neto',
   'print.zReport.taxCollected': 'Tatimi',
   'print.zReport.costPartial': 'Kostoja e recetës nuk dihet për {count} artikuj - llogaritur zero',
@@ -193,7 +193,7 @@ export const sq: LabelTable = {
   'print.report.taxDetailComplete': 'Detaje tatimore të plota',
   'print.report.colWarning': 'Paralajmërim',
   'print.report.colSharedBase': 'Bazë e përbashkët',
-  'print.report.colBaseAdditive': 'Shtuar në bazë',
+  'print.report.colBaseAdditive': 'Baza mund të mblidhet',
   'print.report.colIncomplete': 'Detaje të paplota',
   'print.report.colProductId': 'ID e produktit',
   'print.report.colTransactionId': 'ID e transaksionit',
@@ -239,7 +239,7 @@ export const sq: LabelTable = {
   'pos.orderTypeTakeaway': 'Me vete',
   'pos.methodCash': 'Para në dorë',
   'pos.methodCard': 'Kartë',
-  'pos.methodWallet': 'Portofol',
+  'pos.methodWallet': 'Pikë',
   'pos.changeReturned': 'Kusuri',
 
   'printTest.amt': 'Vlera',

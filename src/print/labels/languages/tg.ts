@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** Tajik. */
 export const tg: LabelTable = {
-  'print.taxInvoiceTitle': 'ҲИСОБНОМАИ АНДОЗ',
+  'print.taxInvoiceTitle': 'ҲИСОБНОМА',
   'print.invoiceTitle': 'ҲИСОБНОМА',
   'print.invoiceNumber': 'Ҳисобнома №:',
   'print.time': 'Вақт',
@@ -94,7 +94,7 @@ export const tg: LabelTable = {
   'print.zReport.count': 'Шумора:',
   'print.zReport.amount': 'Ҳамагӣ:',
   'print.zReport.dayProfit': 'Фоидаи рӯз',
-  'print.zReport.cashTotal': 'Ҳамагӣ аз рӯи хазина',
+  'print.zReport.cashTotal': 'Даромади рӯз',
   'print.zReport.bonusPaid': 'Пардохт бо бонус',
   'print.zReport.ingredientCost': 'Арзиши маҳсулот',
   'print.zReport.expenses': 'Хароҷот',
@@ -102,7 +102,7 @@ export const tg: LabelTable = {
   'print.zReport.salaryExpensesSkipped':
     'Маоши дар хароҷот сабтшуда ({amount}) дубора тарҳ нашуд - он дар музди бастҳо ҳисоб шудааст',
   'print.zReport.payrollUnavailable': 'Музди бастҳо ҳисоб карда нашуд - аз фоида тарҳ нашудааст',
-  'print.zReport.adjustedAfterClose': 'Мукофот ва музди баст, ки пас аз бастан илова шуданд',
+  'print.zReport.adjustedAfterClose': 'Бонусҳо ва музди баст, ки пас аз бастан илова шуданд',
   'print.zReport.netProfit': 'Фоидаи соф',
   'print.zReport.taxCollected': 'Андоз',
   'print.zReport.costPartial': 'Арзиши аслии {count} номгӯй маълум нест - сифр ҳисоб шуд',
@@ -194,7 +194,7 @@ export const tg: LabelTable = {
   'print.report.taxDetailComplete': 'Тафсилоти андоз пурра аст',
   'print.report.colWarning': 'Огоҳӣ',
   'print.report.colSharedBase': 'Манбаи умумӣ',
-  'print.report.colBaseAdditive': 'Ба манбаъ илова шуд',
+  'print.report.colBaseAdditive': 'Манбаъ ҷамъ мешавад',
   'print.report.colIncomplete': 'Тафсилоти нопурра',
   'print.report.colProductId': 'ID-и мол',
   'print.report.colTransactionId': 'ID-и амалиёт',
@@ -207,7 +207,7 @@ export const tg: LabelTable = {
   'print.report.colCreated': 'Санаи эҷод',
   'print.report.orderDiscounts': 'Тахфифҳои фармоиш',
 
-  'receipt.billNumber': 'Чек №',
+  'receipt.billNumber': 'Ҳисоб №',
   'receipt.date': 'Сана',
   'receipt.customerNo': 'Тел. мизоҷ',
   'receipt.phone': 'Тел.',

@@ -2,9 +2,9 @@ import type { LabelTable } from '../concepts.ts';
 
 /** The Turkmen labels. */
 export const tk: LabelTable = {
-  'print.taxInvoiceTitle': 'SALGYT HASAP-FAKTURASY',
-  'print.invoiceTitle': 'HASAP-FAKTURA',
-  'print.invoiceNumber': 'Faktura belgisi:',
+  'print.taxInvoiceTitle': 'ÇEK',
+  'print.invoiceTitle': 'ÇEK',
+  'print.invoiceNumber': 'Çek belgisi:',
   'print.time': 'Wagt',
   'print.customerShort': 'Müşderi',
   'print.numberShort': 'Müşderiniň tel.',
@@ -68,7 +68,7 @@ export const tk: LabelTable = {
   'print.zReport.payShift': 'Günlük hak',
   'print.zReport.payHourly': 'Sagatlaýyn hak',
   'print.zReport.paySales': 'Satuwdan paý',
-  'print.zReport.payBonus': 'Çek üçin baýrak',
+  'print.zReport.payBonus': 'Ortaça çek baýragy',
   'print.zReport.payTotal': 'Tölemeli',
   'print.zReport.stockLeft': 'Ammar galyndysy',
   'print.zReport.expectedCash': 'Garaşylýan nagt',
@@ -94,7 +94,7 @@ export const tk: LabelTable = {
   'print.zReport.count': 'Sany:',
   'print.zReport.amount': 'Jemi:',
   'print.zReport.dayProfit': 'Günüň peýdasy',
-  'print.zReport.cashTotal': 'Kassa boýunça jemi',
+  'print.zReport.cashTotal': 'Günüň girdejisi',
   'print.zReport.bonusPaid': 'Bonus bilen tölenen',
   'print.zReport.ingredientCost': 'Çig malyň gymmaty',
   'print.zReport.expenses': 'Çykdajylar',
@@ -102,7 +102,7 @@ export const tk: LabelTable = {
   'print.zReport.salaryExpensesSkipped':
     'Çykdajy hökmünde ýazylan aýlyk ({amount}) iki gezek aýrylmady - ol çalşygyň iş hakyna girýär',
   'print.zReport.payrollUnavailable': 'Çalşygyň iş hakyny hasaplap bolmady - peýdadan aýrylmady',
-  'print.zReport.adjustedAfterClose': 'Ýapylandan soň goşulan baýraklar we çalşyk haky',
+  'print.zReport.adjustedAfterClose': 'Ýapylandan soň goşulan bonuslar we çalşyk haky',
   'print.zReport.netProfit': 'Arassa peýda',
   'print.zReport.taxCollected': 'Salgyt',
   'print.zReport.costPartial': '{count} harydyň resept gymmaty näbelli - nol hasaplandy',
@@ -139,8 +139,8 @@ export const tk: LabelTable = {
   'print.restock.shiftClosed': 'Çalşyk ýapyldy',
   'print.restock.telegramTest': 'Pellic synag habary: bu topara ammar duýduryşlary geler.',
 
-  'print.refund.heading': 'GAÝTARMA',
-  'print.refund.total': 'Gaýtarma',
+  'print.refund.heading': 'TÖLEGI GAÝTARMAK',
+  'print.refund.total': 'Tölegi gaýtarmak',
   'print.refund.netTotal': 'Gaýtarmadan soň jemi',
 
   'print.report.titleSales': 'Satuw hasabaty',
@@ -194,7 +194,7 @@ export const tk: LabelTable = {
   'print.report.taxDetailComplete': 'Salgyt maglumaty doly',
   'print.report.colWarning': 'Duýduryş',
   'print.report.colSharedBase': 'Umumy binýat',
-  'print.report.colBaseAdditive': 'Binýada goşulan',
+  'print.report.colBaseAdditive': 'Binýady goşup bolýar',
   'print.report.colIncomplete': 'Doly däl maglumat',
   'print.report.colProductId': 'Haryt ID',
   'print.report.colTransactionId': 'Amal ID',

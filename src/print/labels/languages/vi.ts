@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** The Vietnamese labels. */
 export const vi: LabelTable = {
-  'print.taxInvoiceTitle': 'HÓA ĐƠN THUẾ',
+  'print.taxInvoiceTitle': 'HÓA ĐƠN THANH TOÁN',
   'print.invoiceTitle': 'HÓA ĐƠN',
   'print.invoiceNumber': 'Số hóa đơn:',
   'print.time': 'Giờ',
@@ -43,7 +43,7 @@ export const vi: LabelTable = {
   'print.deliverySlip.toCollect': 'CẦN THU',
   'print.deliverySlip.refunded': 'ĐÃ HOÀN TIỀN',
   'print.deliverySlip.partiallyRefunded': 'ĐÃ HOÀN MỘT PHẦN',
-  'print.deliverySlip.cashOnDelivery': 'Trả tiền khi nhận hàng',
+  'print.deliverySlip.cashOnDelivery': 'Trả tiền mặt khi nhận hàng',
   'print.deliverySlip.amountDue': 'Còn phải trả',
   'print.deliverySlip.multiplePaymentMethods': 'Nhiều hình thức thanh toán',
   'print.deliverySlip.expectedPayment': 'Thanh toán dự kiến',
@@ -68,7 +68,7 @@ export const vi: LabelTable = {
   'print.zReport.payShift': 'Lương ngày',
   'print.zReport.payHourly': 'Lương giờ',
   'print.zReport.paySales': 'Hoa hồng',
-  'print.zReport.payBonus': 'Thưởng hóa đơn',
+  'print.zReport.payBonus': 'Thưởng hóa đơn trung bình',
   'print.zReport.payTotal': 'Phải trả',
   'print.zReport.stockLeft': 'Tồn kho',
   'print.zReport.expectedCash': 'Tiền mặt dự kiến',
@@ -102,7 +102,7 @@ export const vi: LabelTable = {
   'print.zReport.salaryExpensesSkipped':
     'Lương đã ghi vào chi phí ({amount}) không bị trừ hai lần - đã tính trong lương ca',
   'print.zReport.payrollUnavailable': 'Không tính được lương ca - chưa trừ vào lợi nhuận',
-  'print.zReport.adjustedAfterClose': 'Thưởng và lương ca được thêm sau khi chốt',
+  'print.zReport.adjustedAfterClose': 'Khoản trả bằng điểm thưởng và lương ca được thêm sau khi chốt',
   'print.zReport.netProfit': 'Lợi nhuận ròng',
   'print.zReport.taxCollected': 'Thuế',
   'print.zReport.costPartial': 'Chưa rõ giá vốn công thức của {count} món - tính bằng không',
@@ -193,7 +193,7 @@ export const vi: LabelTable = {
   'print.report.taxDetailComplete': 'Chi tiết thuế đầy đủ',
   'print.report.colWarning': 'Cảnh báo',
   'print.report.colSharedBase': 'Cơ sở tính chung',
-  'print.report.colBaseAdditive': 'Cộng vào cơ sở tính',
+  'print.report.colBaseAdditive': 'Cơ sở cộng gộp được',
   'print.report.colIncomplete': 'Chi tiết chưa đầy đủ',
   'print.report.colProductId': 'Mã sản phẩm',
   'print.report.colTransactionId': 'Mã giao dịch',
@@ -239,7 +239,7 @@ export const vi: LabelTable = {
   'pos.orderTypeTakeaway': 'Mang đi',
   'pos.methodCash': 'Tiền mặt',
   'pos.methodCard': 'Thẻ',
-  'pos.methodWallet': 'Ví',
+  'pos.methodWallet': 'Điểm thưởng',
   'pos.changeReturned': 'Tiền thừa',
 
   'printTest.amt': 'T.Tiền',

@@ -2,7 +2,7 @@ import type { LabelTable } from '../concepts.ts';
 
 /** Chinese as written in Taiwan, in traditional characters. */
 export const zhTw: LabelTable = {
-  'print.taxInvoiceTitle': '稅務發票',
+  'print.taxInvoiceTitle': '帳單',
   'print.invoiceTitle': '帳單',
   'print.invoiceNumber': '單據號碼:',
   'print.time': '時間',
@@ -43,7 +43,7 @@ export const zhTw: LabelTable = {
   'print.deliverySlip.toCollect': '待收款',
   'print.deliverySlip.refunded': '已退款',
   'print.deliverySlip.partiallyRefunded': '部分退款',
-  'print.deliverySlip.cashOnDelivery': '貨到付款',
+  'print.deliverySlip.cashOnDelivery': '貨到付現',
   'print.deliverySlip.amountDue': '應付金額',
   'print.deliverySlip.multiplePaymentMethods': '多種付款方式',
   'print.deliverySlip.expectedPayment': '預計付款方式',
@@ -99,7 +99,7 @@ export const zhTw: LabelTable = {
   'print.zReport.payroll': '班次薪資',
   'print.zReport.salaryExpensesSkipped': '已列為費用的薪資({amount})已含在班次薪資中，未重複扣除',
   'print.zReport.payrollUnavailable': '無法計算班次薪資，未從利潤中扣除',
-  'print.zReport.adjustedAfterClose': '結班後追加的獎金與班次薪資',
+  'print.zReport.adjustedAfterClose': '紅利折抵與班次薪資為結班後補計',
   'print.zReport.netProfit': '淨利',
   'print.zReport.taxCollected': '稅額',
   'print.zReport.costPartial': '{count}個品項的配方成本不明，以零計算',
@@ -188,7 +188,7 @@ export const zhTw: LabelTable = {
   'print.report.taxDetailComplete': '稅額明細完整',
   'print.report.colWarning': '警告',
   'print.report.colSharedBase': '共用稅基',
-  'print.report.colBaseAdditive': '計入稅基',
+  'print.report.colBaseAdditive': '稅基可加總',
   'print.report.colIncomplete': '明細不完整',
   'print.report.colProductId': '商品ID',
   'print.report.colTransactionId': '交易ID',
@@ -223,7 +223,7 @@ export const zhTw: LabelTable = {
   'pos.customer': '顧客',
   'pos.subtotal': '小計',
   'pos.discount': '折扣',
-  'pos.tax': '稅額',
+  'pos.tax': '稅金',
   'pos.total': '總計',
   'pos.delivery': '外送費',
   'pos.packaging': '包裝費',
@@ -234,7 +234,7 @@ export const zhTw: LabelTable = {
   'pos.orderTypeTakeaway': '外帶',
   'pos.methodCash': '現金',
   'pos.methodCard': '刷卡',
-  'pos.methodWallet': '錢包',
+  'pos.methodWallet': '紅利點數',
   'pos.changeReturned': '找零',
 
   'printTest.amt': '金額',
