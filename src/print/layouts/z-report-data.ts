@@ -1,10 +1,11 @@
 /** From a stored close, in its print form, to what the Z document is built from. */
-import { parseSqlTimestamp } from '../../rules/business-date.ts';
+import { parseSqlTimestamp, sqlTimestamp, wallTimeAt } from '../../rules/business-date.ts';
 import { isRecord } from '../../rules/fields.ts';
 import type { RegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
 import { figure } from '../documents/wording.ts';
 import type { ZDayProfitData, ZReportData, ZStaffPayData } from '../documents/z-report-data.ts';
 import { isThermalTextRepresentable, type ThermalCapabilities } from '../escpos/capabilities.ts';
+import { rateToken } from './money-rows.ts';
 import { recordsOf, textOf } from './order-records.ts';
 import { dateTimeText } from './time-text.ts';
 import type { SnapshotDayProfit, SnapshotStaffPay, ZReportSnapshot } from './z-snapshot.ts';
@@ -18,12 +19,13 @@ export interface ZReportStore {
   taxRegistrationNumber: string;
 }
 
-/** A time that the printer cannot print in the store's locale is written as in the United States. */
+/** A time with letters that the printer lacks takes the form of the business date, which reads the same everywhere. */
 function periodTime(stored: string, { regional }: ZReportStore, capabilities?: ThermalCapabilities): string {
-  if (Number.isNaN(parseSqlTimestamp(stored).getTime())) return stored;
+  const time = parseSqlTimestamp(stored).getTime();
+  if (Number.isNaN(time)) return stored;
   const local = dateTimeText(stored, regional);
   const prints = !capabilities || isThermalTextRepresentable(local, capabilities);
-  return prints ? local : dateTimeText(stored, { ...regional, locale: 'en-US' });
+  return prints ? local : sqlTimestamp(wallTimeAt(time, regional.timezone));
 }
 
 export function zReportData(z: ZReportSnapshot, store: ZReportStore, capabilities?: ThermalCapabilities): ZReportData {
@@ -43,10 +45,7 @@ export function zReportData(z: ZReportSnapshot, store: ZReportStore, capabilitie
     })),
     refundCount: figure(z.refund_count),
     refundedCents: figure(z.refunded_cents),
-    taxComponents: recordsOf(z.tax_components).map((row) => ({
-      title: textOf(row.title || row.label),
-      amount: figure(row.amount),
-    })),
+    taxComponents: taxRows(z),
     staffSales: rowsOf(z.staff_sales).map((row) => ({
       name: textOf(row.name || row.user_id),
       orderCount: figure(row.orderCount ?? row.orders),
@@ -70,6 +69,17 @@ export function zReportData(z: ZReportSnapshot, store: ZReportStore, capabilitie
 /** `recordsOf`, keeping the type of the rows. */
 function rowsOf<Row>(list: readonly Row[]): Row[] {
   return recordsOf(list) as Row[];
+}
+
+/** Two rates of one tax are told apart as on a receipt: "VAT @10%". */
+function taxRows({ tax_components }: ZReportSnapshot) {
+  const rows = recordsOf(tax_components).map(({ title, label, rate, amount }) => {
+    return { title: textOf(title || label), rate: textOf(rate), amount: figure(amount) };
+  });
+  return rows.map(({ title, rate, amount }) => {
+    const isAlone = rows.filter((other) => other.title === title).length === 1;
+    return { title: isAlone ? title : `${title} ${rateToken(rate)}`.trimEnd(), amount };
+  });
 }
 
 function product(row: ZReportSnapshot['stock_left'][number]) {

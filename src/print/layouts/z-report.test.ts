@@ -123,7 +123,19 @@ it.each([
 it("keeps the period in every country, in the country's own form where that prints", () => {
   const periodIn = (country: string) => /Period start: +(.*)/.exec(print({}, country))?.[1];
   expect(COUNTRIES.map(({ code }) => code).filter((code) => !periodIn(code))).toEqual([]);
-  expect(['DE', 'SA'].map(periodIn)).toEqual(['4.3.2026, 13:00:00', '3/4/2026, 1:00:00 PM']);
+  expect(['DE', 'AR', 'LK', 'SA'].map(periodIn)).toEqual([
+    '4.3.2026, 13:00:00',
+    '4/3/2026, 1:00:00 p.m.',
+    '4/3/2026, 1:00:00 pm',
+    '2026-03-04 13:00:00',
+  ]);
+});
+
+it('tells two rates of one tax apart', () => {
+  const rates = [10, 5.5].map((rate) => ({ title: 'VAT', rate, amount: rate }));
+  expect(print({ tax_components: [...rates, { title: 'City tax', rate: 2, amount: 1 }] })).toMatch(
+    /VAT @10% +\$10\.00\n +VAT @5\.5% +\$5\.50\n +City tax +\$1\.00/,
+  );
 });
 
 it('writes a Cyrillic symbol after the amount for a till that prints the lines itself', () => {

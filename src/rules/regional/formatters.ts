@@ -26,10 +26,18 @@ export const numberFormatter = memoize(
   (locale: string, options: Intl.NumberFormatOptions = {}) => new Intl.NumberFormat([locale, FALLBACK_LOCALE], options),
 );
 
+/**
+ * Where the runtime's own dates mislead, those of a neighbour: it writes the month first in Sri Lanka and the Maldives, and
+ * one in the afternoon as "01:00:00" in Argentina.
+ */
+function datesLocale(locale: string): string {
+  return locale.replace(/^(?:en-LK|dv-MV)\b/, 'en-IN').replace(/^es-AR\b/, 'es-419');
+}
+
 /** A shared date formatter. Throws, as `Intl` does, for a malformed locale or option and an unknown time zone. */
 export const dateFormatter = memoize(
   (locale: string, options: Intl.DateTimeFormatOptions = {}) =>
-    new Intl.DateTimeFormat([locale, FALLBACK_LOCALE], options),
+    new Intl.DateTimeFormat([datesLocale(locale), FALLBACK_LOCALE], options),
 );
 
 /** Orders names as people do: case and accents do not count, and "2" comes before "10". */
