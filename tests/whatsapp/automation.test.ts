@@ -9,7 +9,7 @@ import { clock } from '../support/clock.ts';
 import { addCustomer, enableStampCard, giveStamps } from '../support/customers.ts';
 import { createMenu, type Menu } from '../support/menu.ts';
 import { billOrder, line, payBill, placeOrder, sell } from '../support/sale.ts';
-import { useShop } from '../support/shop.ts';
+import { APPROVAL_PINS, useShop } from '../support/shop.ts';
 import { AIDA, BEK, idle, storedMessages, useWhatsApp } from './stand-in.ts';
 
 let menu: Menu;
@@ -212,6 +212,45 @@ it('asks for feedback once, gives up after three failures, and reminds the absen
   expect(reminders).toEqual([0, 1, 0, 1]);
 });
 
+it("asks about each guest's newest bill only, and about none when that is refunded", async () => {
+  clock.set('2026-03-10T18:00:00Z');
+  const bek = await addCustomer(shop.owner, { name: 'Bek', phone: BEK });
+  await buy();
+  const newestOfBek = await buy([line(menu.tea)], { customer_id: bek.id });
+  clock.advance({ days: 3 });
+  await buy();
+  clock.advance({ hours: 1 });
+  const newest = await buy();
+  await whatsApp.link();
+  await whatsApp.automate({ id: 'feedback_delay', delayHours: 3 });
+
+  // Aida's first bill of today comes due an hour before her newest.
+  const asked = async (hours: number) => {
+    clock.advance({ hours });
+    await sweep();
+    return storedMessages().map(({ bill_id }) => bill_id);
+  };
+  expect([await asked(0), await asked(2)]).toEqual([[newestOfBek.id], [newestOfBek.id]]);
+  expect(await asked(1)).toEqual([newestOfBek.id, newest.id]);
+  const approval = { approver_id: shop.owner.id, override_pin: APPROVAL_PINS.owner };
+  await shop.owner.post('/api/refunds', { bill_id: newest.id, amount: 3, method: 'cash', ...approval }).ok();
+  expect(await asked(1)).toHaveLength(2);
+});
+
+it('asks a guest who comes daily about each day, also when the question waits for a day', async () => {
+  await whatsApp.link();
+  await whatsApp.automate({ id: 'feedback_delay', delayHours: 24 });
+  clock.set('2026-03-10T18:00:00Z');
+  const bills = [];
+  for (let day = 0; day < 4; day++) {
+    bills.push((await buy()).id);
+    clock.advance({ hours: 2 });
+    await sweep();
+    clock.advance({ hours: 21 });
+  }
+  expect(storedMessages().map(({ bill_id }) => bill_id)).toEqual(bills.slice(0, 3));
+});
+
 it('gives the birthday gift exactly when its greeting is handed over', async () => {
   await enableStampCard(shop.owner);
   await whatsApp.link();
@@ -260,7 +299,7 @@ it('broadcasts only to those who wrote in, a text once a week, and 150 a day', a
     dailyCapRemaining: 150,
   });
   await idle();
-  expect(whatsApp.waits.slice(-3)).toEqual([1600, 30_000, 1600]);
+  expect(whatsApp.waits.slice(-3)).toEqual([800, 30_000, 800]);
 
   const earlier = {
     phone_e164: BEK,
@@ -273,6 +312,7 @@ it('broadcasts only to those who wrote in, a text once a week, and 150 a day', a
   expect((await broadcast().ok()).skippedReasons).toEqual({ already_received: 2, daily_cap: 1, not_opted_in: 1 });
   await idle();
   expect(whatsApp.sent.map(({ to }) => to)).toEqual(phones.slice(0, 3));
+  expect(whatsApp.sent[0]?.text).not.toContain('last visit');
   clock.advance({ days: 8 });
   expect(await broadcast({ dry_run: true }).ok()).toMatchObject({ queued: 4, dailyCapRemaining: 150 });
   clock.advance({ hours: 11 });

@@ -53,6 +53,7 @@ export function buildSampleWhatsAppContext(overrides: Fields = {}): PlaceholderV
 
 interface RenderOptions {
   readonly locale?: string;
+  /** An empty text counts as zero. */
   readonly omitLinesWhenZero?: readonly PlaceholderKey[];
 }
 

@@ -23,6 +23,8 @@ import { grantBirthdayGift, revokeBirthdayGift } from './birthday-gift.ts';
 
 const SWEEP_MAX_FAILED_RETRIES = 3;
 const FEEDBACK_LOOK_BACK_MS = 7 * DAY_MS;
+/** What a guest pays within this time belongs to one visit. */
+const SAME_VISIT_MS = 12 * HOUR_MS;
 const BIRTHDAY_REPEAT_WINDOW_MS = 300 * DAY_MS;
 
 export interface Offer {
@@ -51,28 +53,36 @@ const CUSTOMERS_DEALT_WITH = `SELECT customer_id FROM whatsapp_messages
 
 /** In two halves, so that each is read from an index and the years before cost nothing. */
 const BILLS_IN_FEEDBACK_WINDOW = `(
-  SELECT id, order_id, customer_id, paid_at FROM bills
-  WHERE payment_status = 'paid' AND paid_at BETWEEN @floor AND @due
+  SELECT id, order_id, customer_id, payment_status, paid_at FROM bills WHERE paid_at BETWEEN @floor AND @until
   UNION ALL
-  SELECT id, order_id, customer_id, created_at FROM bills
-  WHERE payment_status = 'paid' AND paid_at IS NULL AND created_at BETWEEN @floor AND @due)`;
+  SELECT id, order_id, customer_id, payment_status, created_at FROM bills
+  WHERE payment_status = 'paid' AND paid_at IS NULL AND created_at BETWEEN @floor AND @until)`;
 
 function plainOffer(config: WhatsAppAutomationConfig, trigger: Trigger): Offer {
   return { templateBody: templateBody(config, ruleOf(config, trigger).templateId) };
 }
 
+/**
+ * Asks about a guest's newest bill only, and not about an older one when that is refunded. A later visit does not count yet,
+ * or a rule that waits for a day would never reach a guest who comes daily.
+ */
 export const feedbackTargets: Campaign = (config, time) => {
   const { trigger, delayHours } = ruleOf(config, 'feedback_delay');
   const due = time - delayHours * HOUR_MS;
   const rows = sql<{ billId: number; customerId: string }>(
-    `SELECT p.id AS billId, c.id AS customerId FROM ${BILLS_IN_FEEDBACK_WINDOW} p
-     LEFT JOIN orders o ON o.id = p.order_id CROSS JOIN customers c ON c.id = COALESCE(p.customer_id, o.customer_id)
-     WHERE ${MAY_BE_WRITTEN_TO}
-       AND NOT (SELECT ${IS_DEALT_WITH} FROM whatsapp_messages WHERE bill_id = p.id AND created_by_user_id = @creator)
-     ORDER BY p.paid_at DESC, p.id DESC`,
+    `SELECT billId, customerId FROM (
+       SELECT p.id AS billId, c.id AS customerId, p.payment_status, p.paid_at,
+         ROW_NUMBER() OVER (PARTITION BY c.id ORDER BY p.paid_at DESC, p.id DESC) AS place
+       FROM ${BILLS_IN_FEEDBACK_WINDOW} p
+       LEFT JOIN orders o ON o.id = p.order_id CROSS JOIN customers c ON c.id = COALESCE(p.customer_id, o.customer_id)
+       WHERE ${MAY_BE_WRITTEN_TO})
+     WHERE place = 1 AND payment_status = 'paid' AND paid_at <= @due
+       AND NOT (SELECT ${IS_DEALT_WITH} FROM whatsapp_messages WHERE bill_id = billId AND created_by_user_id = @creator)
+     ORDER BY paid_at DESC, billId DESC`,
   ).all({
     floor: toDbTimestamp(due - FEEDBACK_LOOK_BACK_MS),
     due: toDbTimestamp(due),
+    until: toDbTimestamp(due + SAME_VISIT_MS),
     creator: creatorTag(trigger),
   });
   const offer = () => plainOffer(config, trigger);

@@ -72,10 +72,13 @@ export function buildWhatsAppTemplateContext({ billId, customerId, pointsEarned 
   } satisfies Record<PlaceholderKey, string | number>;
 }
 
-/** Leaves out the lines about points or stamps earned when that number is zero. */
+/** Leaves out the lines about points earned, stamps earned or the last visit when there are none. */
 export function renderStoreTemplate(body: string | undefined, context: PlaceholderValues): string {
   const { locale } = getRegionalSnapshot();
-  return renderWhatsAppTemplate(body, context, { locale, omitLinesWhenZero: ['points_earned', 'stamps_earned'] });
+  return renderWhatsAppTemplate(body, context, {
+    locale,
+    omitLinesWhenZero: ['points_earned', 'stamps_earned', 'last_visit_date'],
+  });
 }
 
 export function customerOfBill(bill: BillRow): string | undefined {
