@@ -80,7 +80,7 @@ it('renders in one pass, drops the lines of zeros and tidies', () => {
 });
 
 it('knows a stop word only at the start of a short message', () => {
-  const stops = ['STOP', 'Stop, please!', 'stop it now', 'Opt-out', 'Стоп', "to'xtat", 'To’xtat', 'тоқта'];
+  const stops = ['STOP', 'ＳＴＯＰ', 'Stop, please!', 'stop it now', 'Opt-out', 'Стоп', "to'xtat", 'To’xtat', 'тоқта'];
   expect(stops.filter((text) => !isAutoOptOutText(text))).toEqual([]);
   expect(['please stop', 'stop sending me these', 'stopped', 'opt', '!!', 5].filter(isAutoOptOutText)).toEqual([]);
 });
