@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { walletCardIssuer } from '../../src/links/wallet-card/card-issue.ts';
 import { handleSignupMessage } from '../../src/shop/customers/signup/dialogue.ts';
 import { clock } from '../support/clock.ts';
@@ -62,6 +63,14 @@ describe('dialogue', () => {
     );
     expect(card?.image?.subarray(1, 4).toString()).toBe('PNG');
     expect(await card?.followUp?.()).toBeNull();
+  });
+
+  it('quotes half a percent also where money has no decimals', async () => {
+    upsertSettings({ currency: 'KRW' });
+    await turnOn();
+    await shop.owner.put('/api/settings/loyalty', { welcome_bonus: 100, global_cashback_percent: 2.5 }).ok();
+    await say('bonus');
+    expect(await answerTo('Aida')).toContain('Sign-up bonus: 100. 2,5% back');
   });
 
   it('gives up after two unreadable replies or half an hour', async () => {

@@ -57,13 +57,17 @@ function placeholderValues(member: Member, code: string) {
     progress: stamps.progress,
     needed: stamps.stampsPerReward,
     gifts: stamps.rewardsAvailable,
-    balance: formatGuestNumber(getWalletBalance(member.id)),
+    balance: formatGuestAmount(getWalletBalance(member.id)),
     percent: formatGuestNumber(terms.percent),
-    bonus: formatGuestNumber(terms.bonus),
+    bonus: formatGuestAmount(terms.bonus),
   };
+}
+
+function formatGuestAmount(value: number): string {
+  return formatGuestNumber(roundMajor(value, getTenantMinorUnitFactor()));
 }
 
 function formatGuestNumber(value: number): string {
   const { country, preferences } = getRegionalSnapshot();
-  return formatNumberForTenant(roundMajor(value, getTenantMinorUnitFactor()), country, preferences);
+  return formatNumberForTenant(value, country, preferences);
 }
