@@ -23,8 +23,8 @@ it.each(['en', 'ar'])('prints the amounts of a close in %s beside a long note, e
   expect(words.match(/(?<=>W*)W(?=W*<)/g)).toHaveLength(400);
 });
 
-it('starts an Arabic name on the right, where its page starts', async () => {
-  await shop.set({ business_name: 'مقهى' });
+it.each(['مقهى', 'Café'])('starts the name %s on the right of an Arabic page, where all of it starts', async (name) => {
+  await shop.set({ business_name: name });
   const words = await printedWords(await report(shop.owner, 'daily-sales/export?format=html&lang=ar'));
   const [, pageWidth] = /<page width="([\d.]+)"/.exec(words) ?? [];
   const [, nameStart] = /xMin="([\d.]+)"/.exec(words) ?? [];

@@ -5,7 +5,7 @@ import {
   reportLabeler,
   reportTextDirection,
 } from '../../print/labels/report-labels.ts';
-import { Html, type HtmlContent, html } from '../../rules/html.ts';
+import { freeText, Html, type HtmlContent, html } from '../../rules/html.ts';
 import { resolveReportLanguage } from '../settings/report-language.ts';
 import { type Presentation, storePresentation } from './presentation.ts';
 
@@ -84,7 +84,7 @@ export function writePage({ language, label, businessName }: Page, content: Page
 </head>
 <body>
 <header>
-<h1 class="bidi-text" dir="auto">${businessName}</h1>
+<h1>${freeText(businessName)}</h1>
 <p class="report-title">${content.title} — <span dir="ltr">${content.period}</span></p>
 <p>${facts}</p>
 ${content.note}</header>
