@@ -7,6 +7,7 @@ import { sql } from '../../src/db/sql.ts';
 import type { Json } from '../support/client.ts';
 import { addAddonGroup, addCategory, addProduct } from '../support/menu.ts';
 import { useShop } from '../support/shop.ts';
+import { movePool } from '../support/stock.ts';
 import { expectRefused, movements, storedCatalog, watchCaptures } from './stored.ts';
 
 const shop = useShop({ setup: { country: 'DE', currency: 'EUR', timezone: 'Europe/Berlin' } });
@@ -38,6 +39,17 @@ it('hands out templates that import without a failed row', async () => {
   expect(results).toMatchObject([4, 6, 14].map((created) => ({ created, errors: [] })));
   await expectRefused(() => shop.owner.get('/api/menu-csv/template/constructor'), 'Unknown template type', 404);
   expect((await (await shop.as('cashier')).get('/api/menu-csv/export/products')).status).toBe(403);
+});
+
+it('takes back the add-ons that sales have taken below zero, from a file and from either form', async () => {
+  const group = await addAddonGroup(shop.owner, { addons: [{ name: 'Cheese', price: 0.5 }] });
+  const path = `/api/addon-groups/${group.id}`;
+  movePool(shop.owner, null, -2, { addonId: group.addons[0].id });
+  expect(await load('addons', await exported('addons'))).toMatchObject({ skipped: 1, errors: [] });
+  const shown = (await shop.owner.get(path).ok()).addon_group;
+  expect((await shop.owner.put(path, shown).ok()).addon_group).toMatchObject({ addons: [{ stock_quantity: -2 }] });
+  const [cheese] = shown.addons;
+  expect((await shop.owner.put(`${path}/addons/${cheese.id}`, cheese).ok()).addon.stock_quantity).toBe(-2);
 });
 
 it('exports files that change nothing in the same shop and rebuild the menu in an empty one', async () => {

@@ -6,6 +6,7 @@ import { resolveOrderItemVariant, variantUnitPrice } from '../../src/shop/catalo
 import type { Json } from '../support/client.ts';
 import { addAddonGroup, addCategory, addProduct, createMenu, type Menu } from '../support/menu.ts';
 import { useShop } from '../support/shop.ts';
+import { movePool } from '../support/stock.ts';
 import { expectRefused, movements, watchCaptures } from './stored.ts';
 
 let menu: Menu;
@@ -319,6 +320,22 @@ it('reaches every stock level through the ledger, and undoes a write whose movem
     () => put(product, { name: 'Lost', stock_quantity: 9, variants: [variant({ stock_quantity: 1e-12 })] }),
     { error: expect.any(String) },
   );
+});
+
+it('takes back a record whose stock was sold below zero, also when more was sold since it was read', async () => {
+  const created = await addProduct(shop.owner, { variants: [variant()] });
+  movePool(shop.owner, created.id, -2);
+  movePool(shop.owner, created.id, -1.5, { variantId: created.variants[0].id });
+  const product = await read(created);
+  movePool(shop.owner, product.id, -1);
+  expect(await change(product, { ...product, name: 'Renamed' })).toMatchObject({
+    name: 'Renamed',
+    stock_quantity: -3,
+    variants: [{ stock_quantity: -1.5 }],
+  });
+  const refusal = 'stock_quantity must be a finite number between 0 and the maximum supported value';
+  await expectRefused(() => put(product, { stock_quantity: -4 }), refusal);
+  await expectRefused(() => post({ stock_quantity: -2 }), refusal);
 });
 
 describe('reading', () => {

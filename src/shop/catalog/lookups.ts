@@ -1,5 +1,5 @@
 /** Single catalog rows by id. Products and categories are "live" until deleted, whether active or not. */
-import type { AddonGroupRow, AddonRow, CategoryRow, ProductRow } from '../../db/rows/catalog.ts';
+import type { AddonGroupRow, AddonRow, CategoryRow, ProductRow, ProductVariantRow } from '../../db/rows/catalog.ts';
 import { sql } from '../../db/sql.ts';
 import { refuse } from '../../rules/refusal.ts';
 
@@ -17,6 +17,11 @@ export function findLiveCategory(id: string): CategoryRow | undefined {
 
 export function requireLiveCategory(id: string): CategoryRow {
   return findLiveCategory(id) ?? refuse(404, 'Category not found');
+}
+
+/** Active or not. */
+export function findVariant(id: string): ProductVariantRow | undefined {
+  return sql<ProductVariantRow>('SELECT * FROM product_variants WHERE id = ?').get(id);
 }
 
 /** Active or not. */

@@ -1,5 +1,7 @@
 /** Catalog requests give a stock level, which is booked as a ledger movement. A quantity is never written directly. */
+import type { AddonRow } from '../../db/rows/catalog.ts';
 import { sqlValue } from '../../db/sql.ts';
+import { toNumber } from '../../rules/fields.ts';
 import { roundToPlaces } from '../../rules/rounding.ts';
 import { INVENTORY_QUANTITY_PRECISION, movePool } from '../../rules/stock/pools.ts';
 import { adjustProductStock } from '../stock/inventory.ts';
@@ -13,6 +15,15 @@ export interface StockCause {
 export interface StockReference {
   readonly referenceType: 'opening_balance' | 'manual_adjustment';
   readonly referenceId: string;
+}
+
+/**
+ * Sales may take a level below zero, and lower still while a form is open. A client that sends back such a level as it
+ * was shown sets none.
+ */
+export function isShownDeficit(sent: unknown, stored: Pick<AddonRow, 'stock_quantity'> | undefined): boolean {
+  const level = toNumber(sent);
+  return level < 0 && (stored?.stock_quantity ?? 0) <= level;
 }
 
 function storedLevel(table: 'products' | 'product_variants' | 'addons', id: string): number {

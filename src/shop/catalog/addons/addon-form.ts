@@ -11,7 +11,8 @@ import {
   readTaxBehavior,
   validateTaxCategoryId,
 } from '../field-rules.ts';
-import { setAddonStock } from '../stock-levels.ts';
+import { findAddon } from '../lookups.ts';
+import { isShownDeficit, setAddonStock } from '../stock-levels.ts';
 import { type FieldReader, rejectInput } from './field-reader.ts';
 
 export interface AddonForm {
@@ -40,7 +41,7 @@ export function readWholeAddon(
     inherit_parent_tax_category: sent.inherit_parent_tax_category === false ? 0 : 1,
     track_inventory: reader.flagIfSent('track_inventory', false),
   };
-  const stockLevel = readStockLevel(reader, stored?.stock_quantity ?? 0);
+  const stockLevel = readStockLevel(reader, stored, stored?.stock_quantity ?? 0);
   const low_stock_threshold = reader.amount('low_stock_threshold', stored?.low_stock_threshold ?? 0);
   return { id: stored?.id, sent, stockLevel, columns: { ...columns, low_stock_threshold } };
 }
@@ -58,13 +59,14 @@ export function readAddonChanges(id: string, reader: FieldReader): AddonForm {
     inherit_parent_tax_category: whenSent(sent.inherit_parent_tax_category, (inherits) => (inherits ? 1 : 0)),
     track_inventory: reader.flagIfSent('track_inventory', false),
   };
-  const stockLevel = readStockLevel(reader, 0);
+  const stockLevel = readStockLevel(reader, findAddon(id), 0);
   const low_stock_threshold = reader.hasValue('low_stock_threshold') ? reader.amount('low_stock_threshold') : undefined;
   return { id, sent, stockLevel, columns: { ...columns, low_stock_threshold } };
 }
 
-function readStockLevel(reader: FieldReader, whenEmpty: number): number | undefined {
-  return reader.hasValue('stock_quantity') ? reader.amount('stock_quantity', whenEmpty) : undefined;
+function readStockLevel(reader: FieldReader, stored: AddonRow | undefined, whenEmpty: number): number | undefined {
+  if (!reader.hasValue('stock_quantity')) return undefined;
+  return isShownDeficit(reader.sent.stock_quantity, stored) ? undefined : reader.amount('stock_quantity', whenEmpty);
 }
 
 export function validateAddonTaxes(forms: readonly AddonForm[]): void {

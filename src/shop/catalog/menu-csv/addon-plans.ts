@@ -6,13 +6,14 @@ import { groupBy, indexBy } from '../../../rules/lists.ts';
 import { getRegionalSnapshot } from '../../settings/regional.ts';
 import { NEW_GROUP } from '../addons/groups.ts';
 import { isMinimumAboveMaximum } from '../addons/selection-bounds.ts';
+import { isShownDeficit } from '../stock-levels.ts';
 import { visitRows } from './import-frame.ts';
 import type { ImportRow } from './import-row.ts';
 
 /** Of rows with the same name, `indexBy` keeps the last. This order makes it prefer an active row, then the oldest. */
 const BEST_LAST = 'ORDER BY is_active, rowid DESC';
 
-/** What a row says. A figure is undefined when the file lacks its column. */
+/** What a row says. Undefined keeps the stored figure. */
 export type AddonEntry = ReturnType<AddonPlans['readEntry']>;
 
 interface GroupPlan {
@@ -33,9 +34,7 @@ export class AddonPlans {
   private readonly addonsById = indexBy(this.addons, ({ id }) => id);
   private readonly addonsByGroup = groupBy(this.addons, ({ addon_group_id }) => addon_group_id);
 
-  private readonly activeAddonsByName = groupBy(this.addons.filter(isActive), ({ addon_group_id, name }) =>
-    addonKey(addon_group_id, name),
-  );
+  private readonly addonsByName = groupBy(this.addons, ({ addon_group_id, name }) => addonKey(addon_group_id, name));
   /** By group key, which is the group's name in lower case. */
   private readonly plans = new Map<string, GroupPlan>();
 
@@ -69,21 +68,24 @@ export class AddonPlans {
     if (!groupName || !name) row.fail('missing group_name or addon_name');
     row.subject = `${groupName}/${name}`;
 
+    const key = groupName.toLowerCase();
+    const plan = this.plans.get(key);
+    const stored = plan ? plan.stored : this.storedGroup(groupName);
+    const namesakes = (stored && this.addonsByName.get(addonKey(stored.id, name))) ?? [];
+
     const figure = (column: string, whenEmpty: number, whole = false) =>
       row.has(column) ? row.number(column, { whenEmpty, whole, min: 0 }) : undefined;
     const price = row.number('price', { min: 0, notation: this.notation });
     const minimum = figure('group_min_select', NEW_GROUP.min_selection, true);
     const maximum = figure('group_max_select', NEW_GROUP.max_selection, true);
-    const stockLevel = figure('stock_quantity', 0);
+    const keepsDeficit = isShownDeficit(row.cell('stock_quantity'), namesakes.at(-1));
+    const stockLevel = keepsDeficit ? undefined : figure('stock_quantity', 0);
     const threshold = figure('low_stock_threshold', 0);
 
-    const key = groupName.toLowerCase();
     if ((this.activeGroupsByKey.get(key)?.length ?? 0) > 1) {
       row.fail(`group_name "${groupName}" matches more than one add-on group`);
     }
-    const plan = this.plans.get(key);
-    const stored = plan ? plan.stored : this.storedGroup(groupName);
-    if (stored && (this.activeAddonsByName.get(addonKey(stored.id, name))?.length ?? 0) > 1) {
+    if (namesakes.filter(isActive).length > 1) {
       row.fail(`addon_name "${name}" matches more than one add-on of the group`);
     }
     const current = stored ?? NEW_GROUP;

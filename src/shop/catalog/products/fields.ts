@@ -2,15 +2,16 @@
 import type { ProductRow } from '../../../db/rows/catalog.ts';
 import { type Fields, isFiniteNumber, isList, isOneOf, isSafeInteger } from '../../../rules/fields.ts';
 import type { Reject } from '../field-rules.ts';
+import { isShownDeficit } from '../stock-levels.ts';
 
 const VALID_SALE_UNITS = ['each', 'kg', 'g', 'lb', 'ml', 'cl', 'l', 'fl oz', 'oz'] as const;
 const MAX_WEIGHT_PRECISION = 4;
 const MAX_DIETARY_TAGS = 32;
 const MAX_DIETARY_TAG_LENGTH = 32;
 
-/** Each amount is undefined when it was not sent. */
-export function validateProductNumericFields(body: Fields, priceRequired: boolean, reject: Reject) {
-  if (priceRequired && !isFiniteNumber(body.price)) reject('price must be a finite non-negative number');
+/** Each amount is undefined when it was not sent. A new product needs a price. */
+export function validateProductNumericFields(body: Fields, stored: ProductRow | undefined, reject: Reject) {
+  if (!stored && !isFiniteNumber(body.price)) reject('price must be a finite non-negative number');
 
   const amount = (field: string, maximum?: number) => {
     const value = body[field];
@@ -22,7 +23,7 @@ export function validateProductNumericFields(body: Fields, priceRequired: boolea
     price: amount('price'),
     cost_price: amount('cost_price'),
     cb_percent: amount('cb_percent', 100),
-    stock_quantity: amount('stock_quantity'),
+    stock_quantity: isShownDeficit(body.stock_quantity, stored) ? undefined : amount('stock_quantity'),
     low_stock_threshold: amount('low_stock_threshold'),
     sort_order: readSortOrder(body.sort_order, reject),
   };

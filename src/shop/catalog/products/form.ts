@@ -39,7 +39,7 @@ export function readNewProduct(body: Fields): ProductForm {
   const as = rejectingAt('hb.backend.product.create.validation');
   const name = trimmedText(body.name);
   if (!name || body.price === undefined) as('required_fields')('Name and price are required');
-  const numbers = validateProductNumericFields(body, true, as('numeric_fields'));
+  const numbers = validateProductNumericFields(body, undefined, as('numeric_fields'));
   const unit = validateWeightedProductFields(body, undefined, as('weighted_fields'));
   const tax = readTax(body, as);
   const image_url = validateImageUrl(body.image_url, as('image_url_invalid'));
@@ -73,7 +73,7 @@ export function readNewProduct(body: Fields): ProductForm {
 export function readProductChanges(body: Fields, stored: ProductRow): ProductForm {
   const as = rejectingAt('hb.backend.product.update.validation');
   const name = whenSent(body.name, (sent) => trimmedText(sent) || as('required_fields')('Name is required'));
-  const numbers = validateProductNumericFields(body, false, as('numeric_fields'));
+  const numbers = validateProductNumericFields(body, stored, as('numeric_fields'));
   const unit = validateWeightedProductFields(body, stored, as('weighted_fields'));
   const link = validateInventoryLinkFields(body, stored, as('inventory_link_invalid'));
   const tax = readTax(body, as);

@@ -1,7 +1,9 @@
 /** Reads a product's variant list. Each entry is a whole row: what it leaves out is reset. */
+import type { ProductVariantRow } from '../../../db/rows/catalog.ts';
 import { type Fields, isFiniteNumber, isList, isRecord, trimmedText } from '../../../rules/fields.ts';
 import { normalizeNullableString, type Reject } from '../field-rules.ts';
-import { loadProductVariant, type ResolvedVariant } from '../variant-resolution.ts';
+import { findVariant } from '../lookups.ts';
+import { isShownDeficit } from '../stock-levels.ts';
 import { normalizeBarcode } from './barcodes.ts';
 import { readDeductionQuantity, readLinkTarget, SELF_LINK, validateLinkTarget } from './stock-links.ts';
 
@@ -46,19 +48,21 @@ function readEntry(entry: Fields, position: number, list: ListContext, reject: R
     online_price: normalizeOptionalAmount(entry, 'online_price', reject),
     cost_price: normalizeOptionalAmount(entry, 'cost_price', reject),
     /** Null leaves the pool as it is. */
-    stock_quantity: normalizeOptionalAmount(entry, 'stock_quantity', reject),
+    stock_quantity: isShownDeficit(entry.stock_quantity, stored)
+      ? null
+      : normalizeOptionalAmount(entry, 'stock_quantity', reject),
     low_stock_threshold: normalizeOptionalAmount(entry, 'low_stock_threshold', reject),
     ...readRecipeLink(entry, list.productId, reject),
     recipe_multiplier: readRecipeMultiplier(entry.recipe_multiplier, stored, reject),
   };
 }
 
-function findNamedVariant(value: unknown, list: ListContext, reject: Reject): ResolvedVariant | undefined {
+function findNamedVariant(value: unknown, list: ListContext, reject: Reject): ProductVariantRow | undefined {
   if (value === undefined || value === null) return undefined;
   const id = trimmedText(value) || reject('id must be a variant id string');
   if (list.namedIds.has(id)) reject('id is duplicated in the request');
   list.namedIds.add(id);
-  const variant = loadProductVariant(id);
+  const variant = findVariant(id);
   return variant && variant.product_id === list.productId ? variant : reject('id does not belong to this product');
 }
 
@@ -79,7 +83,7 @@ function readRecipeLink(entry: Fields, productId: string | undefined, reject: Re
   };
 }
 
-function readRecipeMultiplier(value: unknown, stored: ResolvedVariant | undefined, reject: Reject): number {
+function readRecipeMultiplier(value: unknown, stored: ProductVariantRow | undefined, reject: Reject): number {
   if (value === undefined) return stored?.recipe_multiplier ?? 1;
   return isFiniteNumber(value) && value > 0 ? value : reject('recipe_multiplier must be a positive finite number');
 }
