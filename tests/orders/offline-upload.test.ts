@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { sql } from '../../src/db/sql.ts';
 import type { Client } from '../support/client.ts';
 import { clock } from '../support/clock.ts';
-import { createMenu, type Menu } from '../support/menu.ts';
+import { addAddonGroup, createMenu, type Menu } from '../support/menu.ts';
 import { line } from '../support/sale.ts';
 import { openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
@@ -46,6 +46,37 @@ it('records a sale as the seller’s, paid and served at its own time, and only 
   sql('UPDATE products SET is_active = 0').run();
   expect(await upload(cashier)).toMatchObject({ status: 200, body: { order: { id: 1 }, bill: { id: 1 } } });
   expect(await upload(waiter)).toMatchObject({ status: 403, body: { code: 'offline_payment_forbidden' } });
+});
+
+it('records what the menu no longer offers, and lets nobody else sell it', async () => {
+  const { coffee, latte, tea, beans, small, large, oatMilk, extras } = menu;
+  const items = [
+    line(coffee, 1, { addons: [{ id: oatMilk.id }] }),
+    line(latte, 1, { variant_id: large.id }),
+    line(tea),
+    line(beans, 0.35),
+  ];
+  const { owner } = shop;
+  await owner.delete(`/api/products/${coffee.id}`).ok();
+  await owner.delete(`/api/addon-groups/${extras.id}/addons/${oatMilk.id}`).ok();
+  await owner.put(`/api/products/${latte.id}`, { variants: [small] }).ok();
+  const milk = await addAddonGroup(owner, { name: 'Milk', is_required: true, addons: [{ name: 'Whole' }] });
+  await owner
+    .put(`/api/products/${tea.id}`, { variants: [{ name: 'Pot', price: 5 }], addon_group_ids: [milk.id] })
+    .ok();
+  await owner.put(`/api/products/${beans.id}`, { sale_unit: 'each', allow_fractional_quantity: false }).ok();
+
+  for (const item of items) {
+    expect((await owner.post('/api/orders', { type: 'takeaway', items: [item] })).status).toBe(400);
+  }
+  const cashier = await shop.as('cashier');
+  const sale = { sold_by: cashier.id, expected_total: 20.5, payments: [{ method: 'cash', amount: 20.5 }] };
+  expect((await upload(cashier, sale, { items }).ok()).order.items).toMatchObject([
+    { product_name: 'Coffee', total: 4.5 },
+    { product_name: 'Latte', total: 6 },
+    { product_name: 'Tea', total: 3 },
+    { product_name: 'Beans', total: 7 },
+  ]);
 });
 
 it('refuses a sale that does not add up, or that is no quick counter sale, and keeps nothing of it', async () => {

@@ -22,7 +22,7 @@ const SELECT_VARIANT = `SELECT ${VARIANT_COLUMNS.join(', ')} FROM product_varian
 
 export type ResolvedVariant = Pick<ProductVariantRow, (typeof VARIANT_COLUMNS)[number]>;
 
-/** Both are set when a quantity is lowered: a line that was valid when it was sold stays valid. */
+/** Both are set for a line that is sold already: it stays valid, whatever has become of the product's variants. */
 interface Leniency {
   readonly allowUnselected?: boolean;
   readonly allowInactive?: boolean;

@@ -6,6 +6,7 @@ import { fieldsOf, isFiniteNumber, isList } from '../../rules/fields.ts';
 import { sumOf } from '../../rules/lists.ts';
 import type { Major } from '../../rules/money.ts';
 import { Refusal } from '../../rules/refusal.ts';
+import { findAddon, findAddonGroup } from '../catalog/lookups.ts';
 import { adjustProductStock, type StockMove } from '../stock/inventory.ts';
 
 /** What a whole line takes from an add-on's own pool. The id is null once the add-on has left the catalog. */
@@ -47,10 +48,15 @@ export function resolveItemAddons(
   productId: string | null,
   requested: unknown,
   lineQuantity: unknown,
-  { deferStockDeduction = false } = {},
+  { deferStockDeduction = false, isAlreadySold = false } = {},
 ): ResolvedAddon[] {
-  const groups = linkedAddonGroups(productId);
-  const chosen = (isList(requested) ? requested : []).filter(Boolean).map((entry) => readChoice(entry, groups));
+  const groups = isAlreadySold ? [] : linkedAddonGroups(productId);
+  const chosen = (isList(requested) ? requested : []).filter(Boolean).map((entry) => {
+    const { id, quantity } = fieldsOf(entry);
+    const addon = requireAddon(id);
+    if (!isAlreadySold) assertAddonOffered(addon, groups);
+    return { addon, quantity: readAddonQuantity(addon, quantity) };
+  });
   for (const group of groups.filter(({ is_active }) => is_active === 1)) {
     const ofGroup = chosen.filter(({ addon }) => addon.addon_group_id === group.id);
     assertGroupRules(
@@ -82,25 +88,26 @@ export function linkedAddonGroups(productId: string | null): AddonGroupRow[] {
   ).all({ productId });
 }
 
-function readChoice(entry: unknown, groups: readonly AddonGroupRow[]) {
-  const { id, quantity: sent } = fieldsOf(entry);
+function requireAddon(id: unknown): AddonRow {
   if (typeof id !== 'string' || !id) throw new Refusal(400, 'Each add-on must reference a valid catalog add-on ID');
-  const addon = sql<AddonRow & { group_active: number | null }>(
-    `SELECT addons.*, addon_groups.is_active AS group_active
-     FROM addons LEFT JOIN addon_groups ON addon_groups.id = addons.addon_group_id WHERE addons.id = ?`,
-  ).get(id);
+  const addon = findAddon(id);
   if (!addon) throw new AddonChoiceRefusal(`Add-on "${id}" was not found`);
-  if (addon.is_active !== 1 || (addon.addon_group_id && addon.group_active !== 1)) {
-    throw new AddonChoiceRefusal(`Add-on "${addon.name}" is not available`);
+  return addon;
+}
+
+function assertAddonOffered({ name, is_active, addon_group_id }: AddonRow, groups: readonly AddonGroupRow[]): void {
+  if (is_active !== 1 || (addon_group_id && findAddonGroup(addon_group_id)?.is_active !== 1)) {
+    throw new AddonChoiceRefusal(`Add-on "${name}" is not available`);
   }
-  if (!groups.some((group) => group.id === addon.addon_group_id)) {
-    throw new AddonChoiceRefusal(`Add-on "${addon.name}" is not available for this product`);
+  if (!groups.some(({ id }) => id === addon_group_id)) {
+    throw new AddonChoiceRefusal(`Add-on "${name}" is not available for this product`);
   }
+}
+
+function readAddonQuantity({ name }: AddonRow, sent: unknown): number {
   const quantity = sent ?? 1;
-  if (typeof quantity !== 'number' || !Number.isInteger(quantity) || quantity <= 0) {
-    throw new Refusal(400, `Invalid add-on quantity for "${addon.name}": must be a positive integer`);
-  }
-  return { addon, quantity };
+  if (typeof quantity === 'number' && Number.isInteger(quantity) && quantity > 0) return quantity;
+  throw new Refusal(400, `Invalid add-on quantity for "${name}": must be a positive integer`);
 }
 
 /** The first of its rules that these quantities of a group's add-ons break, if any. */

@@ -10,6 +10,9 @@ import { findSoldProduct } from './line-taxes.ts';
 import { type PriceOverride, parsePriceOverrideInput } from './price-overrides.ts';
 import { validateProductQuantity } from './validation.ts';
 
+/** Fits every quantity in which a product can ever have been sold, whatever its unit is today. */
+const ANY_MEASURE = { sale_unit: 'kg', allow_fractional_quantity: 1, weight_precision: 4 } as const;
+
 export interface PricedLine {
   request: LineRequest;
   product: ProductRow;
@@ -34,13 +37,13 @@ interface PricingTerms {
 }
 
 export function priceLine(request: LineRequest, terms: PricingTerms): PricedLine {
-  const { product_id, quantity, preserveUnitPrice } = request;
+  const { product_id, quantity, preserveUnitPrice, isAlreadySold } = request;
   const product = product_id === null ? undefined : findSoldProduct(product_id);
   if (!product) throw new Refusal(404, `Product ${product_id} not found`);
-  if (!preserveUnitPrice) assertProductAvailableForNewLine(product);
-  validateProductQuantity(product, quantity);
+  if (!preserveUnitPrice && !isAlreadySold) assertProductAvailableForNewLine(product);
+  validateProductQuantity(isAlreadySold ? { ...product, ...ANY_MEASURE } : product, quantity);
 
-  const lenient = request.preserveSelections !== undefined;
+  const lenient = isAlreadySold || request.preserveSelections !== undefined;
   const variant = resolveOrderItemVariant(product, request, { allowUnselected: lenient, allowInactive: lenient });
   const menuUnitPrice =
     preserveUnitPrice?.unitPrice ?? (variant ? variantUnitPrice(variant, terms.isOnlineOrder) : Number(product.price));

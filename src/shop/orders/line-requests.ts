@@ -23,6 +23,8 @@ export interface LineRequest {
   preserveUnitPrice?: { unitPrice: Major; discount: Major };
   /** The remainder of a sold line also keeps its variant, and its share of that line's stock and cost. */
   preserveSelections?: StockPlan;
+  /** The guest has it already, so it is recorded as it was chosen, whatever has become of the menu since. */
+  isAlreadySold?: boolean;
 }
 
 /** A line of a cart, with what only a new order makes use of. */
@@ -41,8 +43,11 @@ export function readItemList(items: unknown): unknown[] {
   return items;
 }
 
-/** Picks the fields one by one, so that a till can never set `preserveUnitPrice` or `preserveSelections`. */
-export function readCartLine(item: unknown, stock: { deferStockDeduction: boolean }): CartLine {
+/** Picks the fields one by one, so that a till can never set those that relax a check. */
+export function readCartLine(
+  item: unknown,
+  terms: { deferStockDeduction: boolean; isAlreadySold?: boolean },
+): CartLine {
   if (!isRecord(item)) throw new Refusal(400, 'Invalid order item');
   const special_instructions = readOptionalText(item.special_instructions, 'special_instructions');
   validateItemNotes(special_instructions);
@@ -53,11 +58,12 @@ export function readCartLine(item: unknown, stock: { deferStockDeduction: boolea
     quantity: item.quantity,
     variant_id: item.variant_id,
     price_override: item.price_override,
-    addons: resolveItemAddons(product_id, item.addons, item.quantity, stock),
+    addons: resolveItemAddons(product_id, item.addons, item.quantity, terms),
     special_instructions,
     variant_selection: item.variant_selection,
     modifier_selection: item.modifier_selection,
     stamp_reward: item.stamp_reward === true,
     offline_unit_total: item.offline_unit_total,
+    isAlreadySold: terms.isAlreadySold,
   };
 }

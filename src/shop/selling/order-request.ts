@@ -55,7 +55,10 @@ export function readOrderForm(body: Fields) {
 }
 
 /** The checks that depend on the clock, the settings and the menu, which a repeat must not have to pass again. */
-export function checkAgainstStore({ body, items, columns, typedCharges, chargeChoices }: OrderForm) {
+export function checkAgainstStore(
+  { body, items, columns, typedCharges, chargeChoices }: OrderForm,
+  isAlreadySold: boolean,
+) {
   const schedule = validateScheduledOrderRequest(columns.type, body.scheduled_for);
   const isDeferred = schedule !== null || columns.dispatch_policy === 'on_payment';
   const release_status: OrderRow['release_status'] = isDeferred ? 'scheduled' : 'released';
@@ -69,7 +72,7 @@ export function checkAgainstStore({ body, items, columns, typedCharges, chargeCh
   const special_instructions = readOptionalText(body.special_instructions, 'special_instructions');
   validateOrderNotes(special_instructions);
   return {
-    lines: items.map((item) => readCartLine(item, { deferStockDeduction: isDeferred })),
+    lines: items.map((item) => readCartLine(item, { deferStockDeduction: isDeferred, isAlreadySold })),
     columns: {
       ...columns,
       ...expectedPayment,

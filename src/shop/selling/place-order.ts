@@ -33,7 +33,7 @@ export async function placeOrder(body: Fields, senderId: string, idempotencyKey:
   const stored = getStoredOrderReplay(keyed);
   if (stored) return { isNew: false, answer: await replayOf(stored) };
 
-  const request = checkAgainstStore(form);
+  const request = checkAgainstStore(form, offlineSale !== null);
   const { placed, answer } = withTxn(() => commitOrder(request, offlineSale, senderId, keyed));
   countCustomerTags(placed);
   const isPaidFirst = request.columns.dispatch_policy === 'on_payment';
