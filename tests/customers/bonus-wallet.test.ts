@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { insertRow } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
 import { getLoyaltyBonusSummary } from '../../src/shop/customers/bonus-summary.ts';
@@ -91,6 +92,24 @@ describe('import', () => {
     expect(rowsOf('customers')).toMatchObject([{ name: 'aida', is_active: 0 }, { name: 'New' }, { name: 'Empty' }]);
     const description = 'Imported balance (Old app)';
     expect(rowsOf('loyalty_ledger')).toMatchObject([10.1, 0.2].map((amount) => ({ amount, description })));
+  });
+
+  it('knows again whom an older version stored under a misread number, and corrects it if that is safe', async () => {
+    upsertSettings({ country: 'DE' });
+    const run = (...phones: string[]) => {
+      const guests = phones.map((phone) => ({ name: 'Guest', phone, balance: 5 }));
+      return shop.owner.post(IMPORT, { source: 'Old', entries: guests, dry_run: false }).ok();
+    };
+    // The list had the first two without their "+". The third may be a landline, or a French mobile number without it.
+    await run('+494915112345678', '+494915112345679', '+4933612345678', '+4915123456789');
+    storeCustomer('newcomer', '+4915112345679');
+
+    const texan = '+15123456789';
+    const again = () => run('4915112345678', '4915112345679', '33612345678', texan);
+    expect(await again()).toMatchObject({ created: 1, credited: 1, alreadyImported: 3 });
+    expect(await again()).toMatchObject({ created: 0, credited: 0, alreadyImported: 4 });
+    const kept = ['+494915112345679', '+4933612345678', '+4915123456789', '+4915112345679', texan];
+    expect(rowsOf('customers')).toMatchObject(['+4915112345678', ...kept].map((phone) => ({ phone })));
   });
 
   it('takes up to 5000 guests from a named source', async () => {

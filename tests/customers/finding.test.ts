@@ -59,9 +59,10 @@ describe('search', () => {
   it('finds a customer whose number was stored as a national one because its plus sign was missing', async () => {
     sql("UPDATE settings SET value = 'DE' WHERE key = 'country'").run();
     storeCustomer('regular', '+494915112345678');
-    const typed = { name: 'Regular', phone: '4915112345678' };
-    expect(await shop.owner.get(`/api/crm/lookup?phone=${typed.phone}`).ok()).toMatchObject({ found: true });
-    expect((await shop.owner.post('/api/customers', typed)).status).toBe(409);
+    for (const phone of ['4915112345678', '0151 12345678']) {
+      expect(await shop.owner.get(`/api/crm/lookup?phone=${phone}`).ok()).toMatchObject({ found: true });
+      expect((await shop.owner.post('/api/customers', { name: 'Regular', phone })).status).toBe(409);
+    }
   });
 });
 

@@ -17,7 +17,6 @@ import {
   findCustomerByPhone,
   insertCustomer,
   parseStorePhone,
-  readAsNational,
   recordCustomerAudit,
   requireCustomer,
 } from './records.ts';
@@ -41,8 +40,7 @@ export function createCustomer(fields: Fields, userId: string): CustomerRow {
     notes: optionalText(fields.notes),
   };
 
-  const typed = toText(fields.phone);
-  const holder = details.phone && findCustomerByPhone(details.phone, typed, readAsNational(typed));
+  const holder = details.phone && findCustomerByPhone(details.phone, toText(fields.phone));
   if (holder) {
     if (holder.is_active !== 0) refuse(409, DUPLICATE_PHONE);
     // The form does not show the saved birthday, so an empty field does not clear it.

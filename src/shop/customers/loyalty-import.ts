@@ -1,11 +1,12 @@
 import { withTxn } from '../../db/connection.ts';
+import { sqlValue } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
-import { type ParsedPhone, parsePhoneE164 } from '../../rules/customers/phones.ts';
+import { dialCodeFor, type ParsedPhone, parsePhoneE164, stripPhoneDigits } from '../../rules/customers/phones.ts';
 import { type Fields, fieldsOf, isList, toNumber, toText, trimmedText } from '../../rules/fields.ts';
 import { type Major, roundMajor } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { getStoredCountry } from '../settings/regional.ts';
-import { type Change, findCustomerByPhone, insertCustomer, recordCustomerAudit } from './records.ts';
+import { type Change, findCustomerByPhone, insertCustomer, misreadForm, recordCustomerAudit } from './records.ts';
 import { addLedgerEntry } from './wallet.ts';
 import { rememberedPhones } from './welcome-bonus.ts';
 
@@ -53,11 +54,15 @@ export function importLoyaltyBalances(batch: LoyaltyImport, actorUserId: string 
     const change = { at: now(), actorUserId };
     const { guests, invalid } = readGuests(batch.entries);
     const importedBefore = rememberedPhones(['loyalty_import']);
-    const fresh = guests.filter((guest) => !importedBefore.has(guest.phone.e164));
-    const alreadyImported = guests.length - fresh.length;
-    const result = { matched: 0, created: 0, credited: 0, amount: 0, alreadyImported, invalid };
+    const result = { matched: 0, created: 0, credited: 0, amount: 0, alreadyImported: 0, invalid };
 
-    for (const guest of fresh) {
+    for (const guest of guests) {
+      const misread = misreadForm(guest.phone.e164);
+      if (importedBefore.has(guest.phone.e164) || importedBefore.has(misread)) {
+        result.alreadyImported += 1;
+        if (!batch.dryRun) correctPhone(misread, guest.phone, batch.source, change);
+        continue;
+      }
       const known = findCustomerByPhone(guest.phone.e164);
       result[known ? 'matched' : 'created'] += 1;
       if (guest.balance > 0) result.credited += 1;
@@ -66,6 +71,21 @@ export function importLoyaltyBalances(batch: LoyaltyImport, actorUserId: string 
     }
     return result;
   });
+}
+
+/**
+ * So that messages reach the guest. A foreign number is left alone: the stored one may be a landline that is right, and
+ * the list has lost its zero. If somebody else has the right number by now, staff must decide.
+ */
+function correctPhone(misread: string, { e164, countryCode }: ParsedPhone, source: string, change: Change): void {
+  if (countryCode !== dialCodeFor(getStoredCountry())) return;
+  const corrected = sqlValue<string>(
+    `UPDATE customers SET phone = @e164, updated_at = @at WHERE phone_digits = @misread AND phone_digits != ''
+       AND NOT EXISTS (SELECT 1 FROM customers WHERE phone_digits = @right AND phone_digits != '')
+     RETURNING id`,
+  );
+  const id = corrected.get({ e164, at: change.at, misread: stripPhoneDigits(misread), right: stripPhoneDigits(e164) });
+  if (id) recordCustomerAudit(id, 'loyalty_import', { phone: e164, amount: 0, source }, change);
 }
 
 function readGuests(entries: unknown[]): { guests: ImportedGuest[]; invalid: string[] } {

@@ -45,16 +45,18 @@ export function parseStorePhone(input: unknown): ParsedPhone | null {
  * phones were normalised may hold it. An active customer wins, then the number itself, then the oldest row.
  */
 export function findCustomerByPhone(phone: string, ...olderForms: string[]): CustomerRow | undefined {
+  const forms = [phone, misreadForm(phone), ...olderForms].map(stripPhoneDigits);
   // SQLite uses the partial index on the digits only when the query repeats its condition.
   return sql<CustomerRow>(
     `SELECT * FROM customers WHERE phone_digits IN ${JSON_LIST} AND phone_digits != ''
      ORDER BY COALESCE(is_active, 1) DESC, phone_digits = ? DESC, created_at, id LIMIT 1`,
-  ).get(JSON.stringify([phone, ...olderForms].map(stripPhoneDigits)), stripPhoneDigits(phone));
+  ).get(JSON.stringify(forms), stripPhoneDigits(phone));
 }
 
-/** How a number typed without its "+" was stored while it was always taken for a national one. */
-export function readAsNational(typed: string): string {
-  return typed.trim().startsWith('+') ? typed : dialCodeFor(getStoredCountry()) + typed;
+/** Older versions took a mobile number that was entered without its "+" for a national one, and stored it so. */
+export function misreadForm(e164: string): string {
+  const digits = stripPhoneDigits(e164);
+  return parseStorePhone(digits)?.e164 === e164 ? dialCodeFor(getStoredCountry()) + digits : e164;
 }
 
 /** Stores a customer with a fresh card number, and gives the id. */

@@ -5,7 +5,7 @@ import { type PhoneSearchFragment, phoneSearchSql } from '../../rules/customers/
 import { refuse } from '../../rules/refusal.ts';
 import { getStoredCountry } from '../settings/regional.ts';
 import { findActiveCustomerByCode } from './card-numbers.ts';
-import { findCustomerByPhone, parseCustomer, parseStorePhone, readAsNational } from './records.ts';
+import { findCustomerByPhone, parseCustomer, parseStorePhone } from './records.ts';
 import { getWalletBalances } from './wallet.ts';
 
 const MIN_QUICK_SEARCH_LENGTH = 2;
@@ -41,6 +41,6 @@ function findMatches(text: string): CustomerRow[] {
 /** A text that is no valid number still finds a row that was stored in that form before phones were normalised. */
 export function lookUpCustomerByPhone(phone: string | undefined) {
   if (!phone) refuse(400, 'Phone number required');
-  const customer = findCustomerByPhone(parseStorePhone(phone)?.e164 ?? phone, readAsNational(phone));
+  const customer = findCustomerByPhone(parseStorePhone(phone)?.e164 ?? phone);
   return customer?.is_active === 1 ? { found: true, customer } : { found: false, customer: null };
 }
