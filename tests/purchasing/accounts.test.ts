@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import { replaceExpense, voidExpense } from '../../src/shop/expenses/expenses.ts';
-import { recordExpensePayment } from '../../src/shop/expenses/payments.ts';
+import { recordExpensePayment, reverseExpensePayment } from '../../src/shop/expenses/payments.ts';
 import type { Json } from '../support/client.ts';
-import { rowCounts } from '../support/rows.ts';
+import { rowCounts, rowsOf } from '../support/rows.ts';
 import { openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
 import { addStockedProduct, addSupplier, movePool, reimportStock, stockOf } from '../support/stock.ts';
@@ -17,14 +17,10 @@ const shop = useShop({
   },
 });
 
-const deliver = (packs: number, pack_cost_cents: number, terms = {}) =>
-  shop.owner.post(`/api/purchasing/products/${jam.id}/receive`, {
-    packs,
-    pack_cost_cents,
-    payment_mode: 'consignment',
-    supplier_id: farm.id,
-    ...terms,
-  });
+const deliver = (packs: number, pack_cost_cents: number, terms = {}, headers = {}) => {
+  const body = { packs, pack_cost_cents, payment_mode: 'consignment', supplier_id: farm.id, ...terms };
+  return shop.owner.post(`/api/purchasing/products/${jam.id}/receive`, body, headers);
+};
 const sell = (quantity: number) => movePool(shop.owner, jam.id, -quantity);
 const giveBack = (quantity: unknown) =>
   shop.owner.post('/api/purchasing/consignment/return', { product_id: jam.id, quantity });
@@ -133,4 +129,21 @@ it('follows a corrected expense, and drops a voided one', async () => {
   const { expense } = replaceExpense(corrected.id, { ...corrected, ...correction, amount_minor: 650 }).body;
   voidExpense(voided.id, correction);
   expect((await account()).debts).toMatchObject([{ expense_id: expense.id, due_minor: 650 }]);
+});
+
+it('owes again what was paid at once, when that payment is reversed', async () => {
+  await openShift(shop.owner);
+  const { expense } = await deliver(1, 700, { payment_mode: 'cash' }, { 'Idempotency-Key': 'k' }).ok();
+  await deliver(10, 100).ok();
+  sell(3);
+  await settle().ok();
+  expect(await listed()).toMatchObject([{ debts: [], total_due_minor: 0 }]);
+
+  for (const { id, expense_id } of rowsOf('expense_payments')) {
+    reverseExpensePayment(expense_id, id, { reason: 'Not taken', actorUserId: shop.owner.id });
+  }
+  recordExpensePayment(expense.id, { amount_minor: 200, method: 'card', actorUserId: shop.owner.id });
+  expect(await listed()).toMatchObject([{ debts: [{ due_minor: 500 }, { due_minor: 300 }], total_due_minor: 800 }]);
+  expect((await settle().ok()).paid_minor).toBe(800);
+  expect((await settle()).body.code).toBe('nothing_due');
 });

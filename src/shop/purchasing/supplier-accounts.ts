@@ -15,7 +15,7 @@ import { bookPurchaseExpense } from './purchase-expenses.ts';
 
 const MAX_REPLACEMENT_CHAIN = 20;
 
-/** A delivery that was to be paid later and still has something due. */
+/** A delivery, or a settlement of sold consignment, that still has something due. */
 export interface SupplierDebt {
   expense_id: string;
   description: string;
@@ -41,27 +41,29 @@ export interface SettlementResult {
   debts_paid: { expense_id: string; amount_minor: Minor }[];
 }
 
+interface Booking {
+  supplier_id: string | null;
+  expense_id: string;
+}
+
 interface Payer {
   readonly method: string;
   readonly actorUserId: string;
 }
 
-/** The suppliers with consignment stock or unpaid deliveries. */
+/** The suppliers with consignment stock or something due. */
 export function listSupplierAccounts(): SupplierAccount[] {
   const lines = listConsignmentLines();
-  return sql<SupplierRow>(
-    `SELECT * FROM suppliers
-     WHERE id IN (SELECT supplier_id FROM purchase_receipts WHERE payment_mode IN ('later', 'consignment'))
-     ORDER BY name COLLATE NOCASE, id`,
-  )
+  const bookings = listBookings();
+  return sql<SupplierRow>('SELECT * FROM suppliers ORDER BY name COLLATE NOCASE, id')
     .all()
-    .flatMap((supplier) => buildAccount(supplier, lines) ?? [])
+    .flatMap((supplier) => buildAccount(supplier, lines, bookings) ?? [])
     .filter((account) => account.consignment.length > 0 || account.debts.length > 0);
 }
 
 export function getSupplierAccount(supplierId: string): SupplierAccount {
   const supplier = findSupplier(supplierId);
-  const account = supplier && buildAccount(supplier, listConsignmentLines());
+  const account = supplier && buildAccount(supplier, listConsignmentLines(), listBookings());
   if (!account) throw supplierNotFound();
   return account;
 }
@@ -110,11 +112,15 @@ function settleLine(line: ConsignmentLine, payee: string, payer: Payer) {
 }
 
 /** A deleted supplier has an account only while it is owed for sold consignment, which nothing else could pay. */
-function buildAccount(supplier: SupplierRow, lines: ConsignmentLine[]): SupplierAccount | undefined {
+function buildAccount(
+  supplier: SupplierRow,
+  lines: ConsignmentLine[],
+  bookings: Booking[],
+): SupplierAccount | undefined {
   const consignment = lines.filter((line) => line.supplier_id === supplier.id);
   const consignment_due_minor = sumOf(consignment, (line) => line.amount_due_minor);
   if (supplier.deleted_at !== null && consignment_due_minor <= 0) return undefined;
-  const debts = supplierDebts(supplier.id);
+  const debts = listDebts(bookings.filter((booking) => booking.supplier_id === supplier.id));
   const debts_due_minor = sumOf(debts, (debt) => debt.due_minor);
   return {
     supplier_id: supplier.id,
@@ -127,12 +133,25 @@ function buildAccount(supplier: SupplierRow, lines: ConsignmentLine[]): Supplier
   };
 }
 
-function supplierDebts(supplierId: string): SupplierDebt[] {
-  const booked = sqlValue<string>(
-    `SELECT expense_id FROM purchase_receipts
-     WHERE supplier_id = ? AND payment_mode = 'later' AND expense_id IS NOT NULL ORDER BY created_at, rowid`,
-  ).all(supplierId);
-  return [...new Set(booked.flatMap((id) => liveExpenseId(id) ?? []))].flatMap((expense_id) => {
+/**
+ * The expenses by which suppliers may be owed, oldest first. What was paid at once, as a delivery in cash or sold
+ * consignment, is owed again when that payment has been reversed.
+ */
+function listBookings(): Booking[] {
+  return sql<Booking>(
+    `SELECT supplier_id, expense_id FROM (
+       SELECT supplier_id, expense_id, payment_mode, created_at, rowid AS entry FROM purchase_receipts
+       UNION ALL
+       SELECT supplier_id, expense_id, NULL, created_at, rowid FROM consignment_settlements)
+     WHERE expense_id IS NOT NULL AND (payment_mode = 'later'
+       OR expense_id IN (SELECT expense_id FROM expense_payments WHERE reversal_of IS NOT NULL))
+     ORDER BY created_at, entry`,
+  ).all();
+}
+
+function listDebts(bookings: Booking[]): SupplierDebt[] {
+  const live = new Set(bookings.flatMap((booking) => liveExpenseId(booking.expense_id) ?? []));
+  return [...live].flatMap((expense_id) => {
     const { description, incurred_on, amount_minor, due_minor } = getExpense(expense_id);
     if (due_minor === null || due_minor <= 0) return [];
     return { expense_id, description, incurred_on, amount_minor: amount_minor ?? 0, due_minor };
