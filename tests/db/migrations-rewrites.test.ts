@@ -61,8 +61,11 @@ describe('customers', () => {
         ('a-late', 'A', '+91 98765-43210', 'late@example.com', 'Late', '2024-02-01'),
         ('b-first', 'B', '098765 43210', '', 'First', '2024-01-01'),
         ('c-raw', 'C', '12', NULL, NULL, '2024-01-01'),
-        (NULL, 'No id', '9876543210', NULL, NULL, '2023-01-01');
-      INSERT INTO orders (id, order_number, customer_id) VALUES (1, 'O1', 'a-late');
+        (NULL, 'No id', '9876543210', NULL, NULL, '2023-01-01'),
+        ('d-first', 'D', '9876500000', NULL, NULL, '2024-01-01'),
+        ('e-late', 'E', '+919876500000', NULL, NULL, '2024-02-01');
+      INSERT INTO orders (id, order_number, customer_id) VALUES
+        (1, 'O1', 'a-late'), (2, 'O2', 'c-raw'), (3, 'O3', 'e-late'), (4, 'O4', NULL);
       INSERT INTO bills (bill_number, order_id, customer_id) VALUES ('B1', 1, 'a-late');
       INSERT INTO held_orders (id, table_id, items, customer_id) VALUES ('h', 't', '[]', 'a-late');
       INSERT INTO loyalty_ledger (customer_id, type, amount) VALUES ('a-late', 'credit', 5)`,
@@ -70,8 +73,15 @@ describe('customers', () => {
     expect(rows(db, 'SELECT id, phone, email, notes FROM customers ORDER BY id')).toEqual([
       ['b-first', '+919876543210', 'late@example.com', 'First'],
       ['c-raw', '12', null, null],
+      ['d-first', '+919876500000', null, null],
     ]);
-    for (const table of ['orders', 'bills', 'held_orders', 'loyalty_ledger']) {
+    expect(rows(db, 'SELECT customer_id FROM orders ORDER BY id').flat()).toEqual([
+      'b-first',
+      'c-raw',
+      'd-first',
+      null,
+    ]);
+    for (const table of ['bills', 'held_orders', 'loyalty_ledger']) {
       expect(rows(db, `SELECT customer_id FROM ${table}`)).toEqual([['b-first']]);
     }
   });

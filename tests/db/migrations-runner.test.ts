@@ -77,7 +77,8 @@ it('keeps the steps before a failing one, undoes that one whole, and resumes the
   const db = fileAt(80);
   db.exec("INSERT INTO products (id, name, stock_quantity) VALUES ('tea', 'Tea', -2)");
   expect(() => start(db)).toThrow(
-    'Cannot migrate inventory movements while product tea has negative stock_quantity (-2).',
+    'Cannot migrate inventory movements while product tea has negative stock_quantity (-2). ' +
+      'Correct the stock quantity and retry the migration. The product is "Tea".',
   );
   expect(versionOf(db)).toBe(84);
 

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { type ParsedPhone, parsePhoneE164, stripPhoneDigits } from '../../../rules/customers/phones.ts';
+import { groupBy } from '../../../rules/lists.ts';
 import { now } from '../../timestamps.ts';
 import { addColumns } from '../schema-edits.ts';
 import { readSetting } from '../setting-edits.ts';
@@ -14,7 +15,7 @@ interface StoredPhone {
 }
 
 const MERGED_FIELDS = ['email', 'address', 'notes', 'country_code'] as const;
-type MergeCandidate = StoredPhone & Record<(typeof MERGED_FIELDS)[number], string | null>;
+type MergeCandidate = StoredPhone & { phone_digits: string } & Record<(typeof MERGED_FIELDS)[number], string | null>;
 
 const UNIQUE_PHONE_INDEX = `
   CREATE UNIQUE INDEX IF NOT EXISTS idx_customers_phone_digits_unique ON customers (phone_digits)
@@ -41,7 +42,7 @@ export function normalizePhonesAndMergeCustomers(db: Database): void {
       storePhone(db, row, parsed);
       normalized++;
     } else {
-      stepLog.info(`[MIGRATION v23] unparseable: ${id} ${phone}`);
+      stepLog.debug(`[MIGRATION v23] unparseable: ${id} ${phone}`);
       unparseable++;
     }
   }
@@ -83,22 +84,30 @@ function storePhone(db: Database, row: number, { e164, countryCode }: ParsedPhon
   db.prepare('UPDATE customers SET phone = ?, country_code = ? WHERE rowid = ?').run(e164, countryCode, row);
 }
 
+/** No index finds a customer's orders and bills yet, so those of all merged customers move in one scan of each table. */
 function mergeCustomersSharingANumber(db: Database): void {
-  const sharedNumbers = db
-    .prepare<[], string>("SELECT phone_digits FROM customers WHERE phone_digits != '' GROUP BY 1 HAVING COUNT(*) > 1")
-    .pluck()
-    .all();
   // A row without an id goes last: as the survivor it would leave the others' orders and bonuses with no owner.
-  const holders = db.prepare<[string], MergeCandidate>(
-    `SELECT rowid AS row, id, phone, email, address, notes, country_code FROM customers
-     WHERE phone_digits = ? ORDER BY id IS NULL, created_at, id`,
-  );
+  const sharers = db
+    .prepare<[], MergeCandidate>(
+      `SELECT rowid AS row, id, phone, phone_digits, email, address, notes, country_code FROM customers
+       WHERE phone_digits IN (
+         SELECT phone_digits FROM customers WHERE phone_digits != '' GROUP BY 1 HAVING COUNT(*) > 1)
+       ORDER BY phone_digits, id IS NULL, created_at, id`,
+    )
+    .all();
+  db.exec('CREATE TEMP TABLE merged_customers (id TEXT PRIMARY KEY, survivor_id TEXT)');
   let merged = 0;
-  for (const digits of sharedNumbers) {
-    const [survivor, ...duplicates] = holders.all(digits);
+  for (const [survivor, ...duplicates] of groupBy(sharers, ({ phone_digits }) => phone_digits).values()) {
     if (survivor) absorb(db, survivor, duplicates);
     merged += duplicates.length;
   }
+  // Old files may lack one of these columns, which matters only when there is something to move.
+  for (const table of merged > 0 ? ['orders', 'bills', 'held_orders', 'loyalty_ledger'] : []) {
+    db.exec(`
+      UPDATE ${table} SET customer_id = (SELECT survivor_id FROM merged_customers WHERE id = customer_id)
+      WHERE customer_id IN (SELECT id FROM merged_customers)`);
+  }
+  db.exec('DROP TABLE temp.merged_customers');
   stepLog.info(`[MIGRATION v23] merged ${merged} duplicate customer(s)`);
 }
 
@@ -109,14 +118,12 @@ function absorb(db: Database, survivor: MergeCandidate, duplicates: MergeCandida
   db.prepare(
     'UPDATE customers SET email = ?, address = ?, notes = ?, country_code = ?, updated_at = ? WHERE rowid = ?',
   ).run(...values, now(), survivor.row);
-  for (const duplicate of duplicates) {
-    for (const table of ['orders', 'bills', 'held_orders', 'loyalty_ledger']) {
-      db.prepare(`UPDATE ${table} SET customer_id = ? WHERE customer_id = ?`).run(survivor.id, duplicate.id);
-    }
-    db.prepare('DELETE FROM customers WHERE rowid = ?').run(duplicate.row);
+  for (const { row, id } of duplicates) {
+    db.prepare('INSERT INTO merged_customers VALUES (?, ?)').run(id, survivor.id);
+    db.prepare('DELETE FROM customers WHERE rowid = ?').run(row);
   }
   const ids = duplicates.map(({ id }) => id).join(',');
-  stepLog.info(`[MIGRATION v23] merged ${ids} → ${survivor.id} (phone: ${survivor.phone})`);
+  stepLog.debug(`[MIGRATION v23] merged ${ids} → ${survivor.id} (phone: ${survivor.phone})`);
 }
 
 function reportRawPhones(db: Database): void {

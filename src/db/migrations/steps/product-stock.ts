@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { StartupError } from '../../../platform/startup-error.ts';
 import { now } from '../../timestamps.ts';
 import { addColumns, copyRows, hasColumn, rebuildTable, tableSql } from '../schema-edits.ts';
 
@@ -78,14 +79,15 @@ export function openStockLedger(db: Database): void {
 
 function refuseNegativeStock(db: Database): void {
   const product = db
-    .prepare<[], { id: string; stock_quantity: number }>(
-      'SELECT id, stock_quantity FROM products WHERE stock_quantity < 0 ORDER BY id LIMIT 1',
+    .prepare<[], { id: string; name: string; stock_quantity: number }>(
+      'SELECT id, name, stock_quantity FROM products WHERE stock_quantity < 0 ORDER BY id LIMIT 1',
     )
     .get();
   if (!product) return;
-  throw new Error(
+  throw new StartupError(
     `Cannot migrate inventory movements while product ${product.id} has negative stock_quantity ` +
-      `(${product.stock_quantity}). Correct the stock quantity and retry the migration.`,
+      `(${product.stock_quantity}). Correct the stock quantity and retry the migration. ` +
+      `The product is "${product.name}".`,
   );
 }
 
