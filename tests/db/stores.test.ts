@@ -2,7 +2,7 @@ import bcrypt from 'bcrypt';
 import { beforeEach, expect, it } from 'vitest';
 import { withTxn } from '../../src/db/connection.ts';
 import { appendJsonArray } from '../../src/db/json-column.ts';
-import { isVoidedItemKdsVisible } from '../../src/db/live-kitchen-orders.ts';
+import { isVoidedItemKdsVisible } from '../../src/db/kitchen-lines.ts';
 import { getNextSequence, nextZNumber } from '../../src/db/sequences.ts';
 import { numberingBusinessDateStamp, requireTenantTimezone } from '../../src/db/settings/business-day.ts';
 import {

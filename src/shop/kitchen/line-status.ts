@@ -1,6 +1,6 @@
 /** The one way for the kitchen to change a line's status. Endpoints differ only in messages and order of tests. */
 import { withTxn } from '../../db/connection.ts';
-import { hasActiveUnservedOrderItems, UNRELEASED_KDS_ORDER_ITEM_ERROR } from '../../db/live-kitchen-orders.ts';
+import { hasActiveUnservedOrderItems, UNRELEASED_KDS_ORDER_ITEM_ERROR } from '../../db/kitchen-lines.ts';
 import type { OrderItemRow, OrderRow } from '../../db/rows/sales.ts';
 import { sql, sqlValue, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';

@@ -1,5 +1,5 @@
 /** One order as a viewer in the kitchen sees it. */
-import { isVoidedItemKdsVisible } from '../../db/live-kitchen-orders.ts';
+import { isVoidedItemKdsVisible } from '../../db/kitchen-lines.ts';
 import type { OrderItemRow } from '../../db/rows/sales.ts';
 import { sql } from '../../db/sql.ts';
 import { isOneOf } from '../../rules/fields.ts';

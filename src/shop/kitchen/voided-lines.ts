@@ -1,5 +1,5 @@
 /** Voided lines by the time they were voided. No stored index finds them, so a temporary table lists them. */
-import { KDS_VOIDED_ITEM_VISIBILITY_MS } from '../../db/live-kitchen-orders.ts';
+import { KDS_VOIDED_ITEM_VISIBILITY_MS } from '../../db/kitchen-lines.ts';
 import { one, sql, sqlValue } from '../../db/sql.ts';
 import { ensureTempIndex } from '../../db/temp-index.ts';
 import { ago } from '../../db/timestamps.ts';

@@ -3,7 +3,7 @@
  * transaction. So if the sweep, a payment and a member of staff all release one order, only the first takes its stock.
  */
 import { withTxn } from '../../db/connection.ts';
-import { hasActiveUnservedOrderItems } from '../../db/live-kitchen-orders.ts';
+import { hasActiveUnservedOrderItems } from '../../db/kitchen-lines.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
 import { isKdsEnabled } from '../../db/settings/switches.ts';
 import { sqlValue, updateRow } from '../../db/sql.ts';
