@@ -63,6 +63,52 @@ describe('raw TCP', () => {
     await expect.poll(() => jobs, { timeout: 10_000 }).toEqual(['one', 'two']);
   });
 
+  it('waits for a printer that listens again only a while after each job', async () => {
+    const papers: string[] = [];
+    const server = createServer((socket) => {
+      server.close();
+      socket.on('data', (bytes) => papers.push(String(bytes)));
+      socket.on('close', () => papers.length < 3 && setTimeout(() => server.listen(port, '127.0.0.1'), 300));
+    });
+    const port = await listenForTest(server);
+    const shutdown = new AbortController();
+    const print = (text: string, signal?: AbortSignal) =>
+      printViaNetwork('127.0.0.1', port, Buffer.from(text), signal, { idleTimeoutMs: 1500 });
+    const served = [print('bar'), print('grill'), print('terrace')];
+    const cancelled = print('cancelled', shutdown.signal);
+    expect(await Promise.all(served)).toEqual([{ ok: true }, { ok: true }, { ok: true }]);
+    setTimeout(() => shutdown.abort(), 200);
+    expect((await cancelled).detail).toBe('Print cancelled during shutdown');
+    expect((await print('late')).detail).toMatch(/^Network error: connect ECONNREFUSED/);
+    expect(papers).toEqual(['bar', 'grill', 'terrace']);
+  });
+
+  it('loses nothing on a printer that lets the next job in only to drop it, whatever it is called', async () => {
+    const papers: string[] = [];
+    let isBusy = false;
+    const server = createServer((socket) => {
+      socket.on('error', () => {});
+      if (isBusy) return void setImmediate(() => socket.resetAndDestroy());
+      isBusy = true;
+      socket.on('data', (bytes) => papers.push(String(bytes)));
+      return socket.on('close', () => setTimeout(() => (isBusy = false), 200));
+    });
+    const port = await listenForTest(server);
+    const print = (host: string) => printViaNetwork(host, port, Buffer.from(host));
+    const names = ['127.0.0.1', 'localhost'];
+    expect(await Promise.all(names.map(print))).toEqual([{ ok: true }, { ok: true }]);
+    await expect.poll(() => papers).toEqual(names);
+  });
+
+  it('tries each job at a printer that refuses, and does not wait for it', async () => {
+    const refusing = await closedPort();
+    const attempts = vi.spyOn(Socket.prototype, 'connect');
+    const results = await Promise.all([1, 2, 3].map(() => printViaNetwork('127.0.0.1', refusing, BYTES)));
+    expect(results.map(({ ok }) => ok)).toEqual([false, false, false]);
+    expect(attempts).toHaveBeenCalledTimes(3);
+    attempts.mockRestore();
+  });
+
   it('tries a printer that is off once for all who wait for it, and keeps no other printer waiting', async () => {
     const off = await switchedOffPort();
     const idleTimeoutMs = 3000;

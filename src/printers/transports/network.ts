@@ -3,7 +3,7 @@ import { lookup } from 'node:dns/promises';
 import { isIP, Socket } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { log } from '../../platform/log.ts';
-import { errorMessage } from '../../rules/errors.ts';
+import { errorCode, errorMessage } from '../../rules/errors.ts';
 import { CANCELLED, failure, type PrintDispatchResult } from '../results.ts';
 import { takeTurn } from './printer-lines.ts';
 
@@ -13,6 +13,16 @@ export const RAW_PRINT_PORT = 9100;
 const NETWORK_PRINT_CHUNK_SIZE = 4096;
 const NETWORK_PRINT_CHUNK_DELAY_MS = 10;
 const IDLE_TIMEOUT_MS = 5000;
+
+/** What a printer that may be reopening gets before the next try, and to drop a connection before anything is sent. */
+const REOPENING_PAUSE_MS = 50;
+const REFUSALS: readonly unknown[] = ['ECONNREFUSED', 'ECONNRESET'];
+
+/**
+ * Until when each address may refuse a job, or drop it at once, although its printer is on: one with room for a single
+ * connection may take the next only a while after it has closed the last.
+ */
+const reopeningUntil = new Map<string, number>();
 
 interface Pacing {
   readonly chunkDelayMs?: number;
@@ -31,19 +41,17 @@ export async function printViaNetwork(
   if (signal?.aborted) return failure(CANCELLED);
   if (!addresses) return failure(`Timed out connecting to ${ip}:${port}`);
 
+  const printer = addresses.map((address) => `${address}:${port}`);
   return new Promise((resolve) => {
     const cancel = () => resolve(failure(CANCELLED));
     signal?.addEventListener('abort', cancel);
-    takeTurn(
-      addresses.map((address) => `${address}:${port}`),
-      async (unreachable) => {
-        signal?.removeEventListener('abort', cancel);
-        if (signal?.aborted) return undefined;
-        if (!unreachable) return sendJob({ ip, port, data, signal, chunkDelayMs, idleTimeoutMs }, resolve);
-        resolve(unreachable);
-        return unreachable;
-      },
-    );
+    takeTurn(printer, async (unreachable) => {
+      signal?.removeEventListener('abort', cancel);
+      if (signal?.aborted) return undefined;
+      if (!unreachable) return sendJob({ ip, port, printer, data, signal, chunkDelayMs, idleTimeoutMs }, resolve);
+      resolve(unreachable);
+      return unreachable;
+    });
   });
 }
 
@@ -60,21 +68,22 @@ async function addressesOf(host: string, limitMs: number, signal?: AbortSignal):
 interface Job extends Required<Pacing> {
   readonly ip: string;
   readonly port: number;
+  /** All its addresses, each with the port. */
+  readonly printer: readonly string[];
   readonly data: Uint8Array;
   readonly signal?: AbortSignal;
 }
 
 /**
  * Gives `answer` the result. The promise settles when the printer is free for the next connection, and then holds the
- * failure if this one was never made.
+ * failure if this one was never made. A refusal is for this job alone: it comes at once, and the next may be taken.
  */
-function sendJob(
-  { ip, port, data, signal, chunkDelayMs, idleTimeoutMs }: Job,
-  answer: (result: PrintDispatchResult) => void,
-): Promise<PrintDispatchResult | undefined> {
+function sendJob(job: Job, answer: (result: PrintDispatchResult) => void): Promise<PrintDispatchResult | undefined> {
+  const { ip, port, printer, data, signal, chunkDelayMs, idleTimeoutMs } = job;
+  const isReopening = printer.some((address) => performance.now() < (reopeningUntil.get(address) ?? 0));
   return new Promise((free) => {
     const socket = new Socket();
-    let phase: 'connecting' | 'writing' = 'connecting';
+    let phase: 'connecting' | 'refused' | 'writing' = 'connecting';
     let timer: NodeJS.Timeout | undefined;
     let unreachable: PrintDispatchResult | undefined;
 
@@ -101,6 +110,28 @@ function sendJob(
       fail(detail);
     }
 
+    /** Nothing of a refused job has been printed. */
+    async function tryAgain(): Promise<PrintDispatchResult | undefined> {
+      clearTimeout(timer);
+      await pause(REOPENING_PAUSE_MS);
+      if (signal?.aborted) return undefined;
+      signal?.removeEventListener('abort', cancel);
+      return sendJob(job, answer);
+    }
+
+    function leave(): void {
+      if (phase === 'writing') {
+        for (const address of printer) reopeningUntil.set(address, performance.now() + idleTimeoutMs);
+      }
+      free(unreachable);
+    }
+
+    function begin(): void {
+      clearTimeout(timer);
+      phase = 'writing';
+      sendFrom(0);
+    }
+
     function sendFrom(start: number): void {
       const end = start + NETWORK_PRINT_CHUNK_SIZE;
       socket.write(data.subarray(start, end), (error) => {
@@ -112,23 +143,31 @@ function sendJob(
           socket.end();
           settle({ ok: true });
           // The printer closes the connection when it has taken the job. One that never does must not stop the next.
-          timer = setTimeout(() => free(undefined), idleTimeoutMs).unref();
+          timer = setTimeout(leave, idleTimeoutMs).unref();
         }
       });
     }
 
     signal?.addEventListener('abort', cancel);
     socket.setTimeout(idleTimeoutMs, () => fail(`Timed out ${phase} to ${ip}:${port}`));
-    socket.on('error', failOn);
+    socket.on('error', (error) => {
+      if (phase === 'connecting' && REFUSALS.includes(errorCode(error))) phase = 'refused';
+      if (phase === 'refused' && isReopening) free(tryAgain());
+      else failOn(error);
+    });
+    // A print server may close its own side at once, and still take what is sent before Node closes the other.
+    socket.prependListener('end', () => {
+      if (phase === 'connecting') begin();
+    });
     socket.on('close', () => {
-      fail('Network error: the printer disconnected');
-      free(unreachable);
+      if (phase === 'writing') fail('Network error: the printer disconnected');
+      leave();
     });
     try {
       socket.connect(port, ip, () => {
-        phase = 'writing';
         socket.resume();
-        sendFrom(0);
+        if (isReopening) timer = setTimeout(begin, REOPENING_PAUSE_MS);
+        else begin();
       });
     } catch (error) {
       failOn(error);
