@@ -30,7 +30,7 @@ const printTicket = vi.fn(async (_orderId: number) => true);
 beforeEach(() => {
   stopScheduledOrderSweep();
   printTicket.mockClear();
-  releasedOrderPrinter.provide(printTicket);
+  releasedOrderPrinter.provide((orderId) => printTicket(orderId));
 });
 
 /** The next ticket waits until the returned function lets it fail. */

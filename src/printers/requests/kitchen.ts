@@ -47,7 +47,7 @@ export async function printKitchenTickets(body: Fields, signal?: AbortSignal) {
 }
 
 /** Tells whether every ticket printed. Never rejects: the order stays released even if printing fails. */
-export async function autoPrintReleasedOrderKot(orderId: number): Promise<boolean> {
+export async function autoPrintReleasedOrderKot(orderId: number, signal: AbortSignal): Promise<boolean> {
   try {
     if (!isKotPrintingEnabled() || !isSettingTrue('auto_print_kot') || !getPrinterConfig()) return false;
     const order = findOrder(orderId);
@@ -58,7 +58,7 @@ export async function autoPrintReleasedOrderKot(orderId: number): Promise<boolea
       arabicShaping: shaping === null ? undefined : shaping === 'true',
     };
     const groups = routeItemsToStations(pendingAmong(getEffectiveOrderItems(orderId)));
-    const results = await printGroups(order, groups, text);
+    const results = await printGroups(order, groups, text, signal);
     return results.length > 0 && results.every(({ ok }) => ok);
   } catch (error) {
     log.error('[Scheduled Release KOT] Automatic KOT print failed:', error);
@@ -106,7 +106,7 @@ function categoryOf({ product_id }: Fields): string | null | undefined {
  * Lays out every ticket before the first one is sent, so that nothing is read from the database once a printer keeps the
  * request waiting. A printer gets its tickets one after another. One that fails, or is off, does not hold up the others.
  */
-function printGroups(
+async function printGroups(
   row: OrderRow,
   groups: readonly StationGroup[],
   text: TextOptions,
@@ -117,12 +117,15 @@ function printGroups(
   const language = resolveTenantKotLanguage();
   const latest = new Map<PrintTarget['id'] | undefined, Promise<unknown>>();
   const tickets = groups.filter((group) => group.items.length > 0);
-  const results = tickets.map(({ stationName, items, printer: targetPrinter = getPrinterConfig() }) => {
+  const printing = tickets.map(({ stationName, items, printer: targetPrinter = getPrinterConfig() }) => {
     const ticket = { order, items, stationName, language, ...text };
     const after = latest.get(targetPrinter?.id);
     const result = printKOTDetailed(ticket, { targetPrinter, signal, after });
     latest.set(targetPrinter?.id, result);
     return result;
   });
-  return Promise.all(results);
+  const results = await Promise.all(printing);
+  const failed = results.find(({ ok }) => !ok);
+  if (failed) log.error(`[Print KOT] A ticket of order ${row.order_number} was not printed: ${failed.detail}`);
+  return results;
 }

@@ -13,12 +13,14 @@ import {
   type Release,
   releaseWithoutTicket,
   type SweepTrigger,
+  ticketDeadline,
   ticketsUnderWay,
 } from './release.ts';
 
 const SCHEDULED_SWEEP_INTERVAL_MS = 10_000;
 /** Half of what a step of the shutdown may take. */
 const LAST_TICKETS_MS = 5000;
+const CANCELLING_MS = 1000;
 const UNEXPECTED_FAILURE = 'Automatic release failed due to an unexpected error. Staff can retry release manually.';
 
 /**
@@ -61,10 +63,16 @@ export function stopScheduledOrderSweep(): void {
   timer = undefined;
 }
 
-/** For the shutdown: gives the tickets that still wait a moment to reach the kitchen. */
-export async function finishTickets(): Promise<void> {
-  const printed = Promise.all([tickets, ticketsUnderWay.idle()]);
-  await Promise.race([printed, pause(LAST_TICKETS_MS, undefined, { ref: false })]);
+/**
+ * For the shutdown: gives the tickets that still wait a moment to reach the kitchen, and cancels the rest. A cancelled one
+ * names its order in the log, and is not printed after that.
+ */
+export async function finishTickets(limitMs = LAST_TICKETS_MS): Promise<void> {
+  const printed = (patienceMs: number) =>
+    Promise.race([Promise.all([tickets, ticketsUnderWay.idle()]), pause(patienceMs, undefined, { ref: false })]);
+  await printed(limitMs);
+  ticketDeadline.abort();
+  await printed(CANCELLING_MS);
 }
 
 /**
@@ -128,7 +136,9 @@ function printInTurn(release: Release): void {
       withDatabaseRequest(() => ({ printing: replaced.aborted ? undefined : printReleased(release) })),
     )
     .then(({ printing }) => printing)
-    .catch((error) => log.error(`[Scheduled Orders] No kitchen ticket for order ${release.order.id}:`, error));
+    .catch((error) =>
+      log.error(`[Scheduled Orders] No kitchen ticket for order ${release.order.order_number}:`, error),
+    );
 }
 
 /** Shows the order to staff, where it would otherwise fail unseen at every sweep. */

@@ -20,12 +20,14 @@ import { isCatalogOrStockHoldError, releaseLines } from './release-lines.ts';
 import { requireScheduledOrder, ScheduledOrderError } from './schedule.ts';
 
 /** Prints a released order's kitchen tickets if the store wants that, and tells whether all printed. Never fails. */
-export const releasedOrderPrinter = seam<(orderId: number) => Promise<boolean>>(
+export const releasedOrderPrinter = seam<(orderId: number, signal: AbortSignal) => Promise<boolean>>(
   'the kitchen ticket of a released order',
 );
 
 /** The tickets on their way to the kitchen, for which nobody may be waiting any more. */
 export const ticketsUnderWay = new PendingWork();
+/** Passes when a shutdown has waited long enough for them, and cancels the rest. */
+export const ticketDeadline = new AbortController();
 
 export type SweepTrigger = 'startup' | 'sweep' | 'resume';
 
@@ -47,9 +49,10 @@ type Decision =
 
 export type Release = Decision & { order: OrderRow };
 
-export async function releaseScheduledOrder(orderId: number | string, options: ReleaseOptions) {
+export async function releaseScheduledOrder(orderId: number | string, options: ReleaseOptions): Promise<Release> {
   const release = releaseWithoutTicket(orderId, options);
-  return { ...release, kotAutoPrinted: await printReleased(release) };
+  await printReleased(release);
+  return release;
 }
 
 /** An order that the catalog no longer allows is not refused but blocked, and then moves on only by a manual release. */
@@ -64,7 +67,7 @@ export function releaseWithoutTicket(orderId: number | string, options: ReleaseO
 
 /** Uses the database only before it first waits. */
 export async function printReleased({ outcome, order }: Release): Promise<boolean> {
-  return outcome === 'released' && ticketsUnderWay.track(releasedOrderPrinter.get()(order.id));
+  return outcome === 'released' && ticketsUnderWay.track(releasedOrderPrinter.get()(order.id, ticketDeadline.signal));
 }
 
 export function blockOrder(orderId: number, reason: string, at: string): void {
