@@ -45,6 +45,8 @@ export class Google {
   readonly secrets: string[] = [];
   /** How many bytes the account may hold. Files in the trash count. */
   capacity = Number.POSITIVE_INFINITY;
+  /** Google may count deleted files for a while longer. */
+  stillCounts = false;
   /** The line breaks in each of the next chunks, after so many bytes. */
   cuts: number[] = [];
   /** Changes what the browser brings back from the consent page. */
@@ -54,6 +56,7 @@ export class Google {
   readonly #consents = new Map<string, URLSearchParams>();
   readonly #tokens = new Map<string, string>();
   readonly #sessions = new Map<string, Session>();
+  #deletedBytes = 0;
   #interferences: { route: RegExp; act: Interference; times: number }[] = [];
 
   async start(): Promise<this> {
@@ -142,7 +145,8 @@ export class Google {
       const session = `/session/${randomUUID()}`;
       const size = Number(headers['x-upload-content-length']);
       const held = this.items.filter((item) => item.owner === owner && item.id !== fileId);
-      if (sumOf(held, (item) => Number(item.size ?? 0)) + size > this.capacity) {
+      const counted = sumOf(held, (item) => Number(item.size ?? 0)) + (this.stillCounts ? this.#deletedBytes : 0);
+      if (counted + size > this.capacity) {
         return refusal(res, 403, 'storageQuotaExceeded');
       }
       this.#sessions.set(session, { metadata: sent, fileId, size, received: Buffer.alloc(0) });
@@ -155,6 +159,7 @@ export class Google {
     if (url.searchParams.get('alt') === 'media') return void res.end(item.content);
     if (!permissions && method === 'DELETE') {
       this.items.splice(this.items.indexOf(item), 1);
+      this.#deletedBytes += Number(item.size ?? 0);
       return void res.writeHead(204).end();
     }
     if (!permissions) return shown(changed(item, sent));

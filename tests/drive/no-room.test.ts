@@ -48,16 +48,36 @@ it('deletes old backups for good while the account is full: its own, the oldest 
   expect(contents()).toEqual(['11 trashed', '12 trashed', '13', '14', 'by hand', 'foreign']);
   // The owner's photos may take the room while the backup is on its way.
   google.refuse(/PUT \/session/, 403, 'storageQuotaExceeded', 1);
-  await backUpDaily(1);
-  expect(contents()).toEqual(['13 trashed', '14', '15', 'by hand', 'foreign']);
+  expect(await hourlyCheck()).toMatchObject({ last_error: 'quota_exceeded' });
+  clock.advance({ hours: 1 });
+  expect(await hourlyCheck()).toMatchObject({ last_backup_status: 'success' });
+  expect(contents()).toEqual(['12 trashed', '13 trashed', '14', '15', 'by hand', 'foreign']);
 
+  clock.advance({ days: 1 });
   google.refuse(/POST \/upload/, 403, 'userRateLimitExceeded', 1);
   expect(await hourlyCheck()).toMatchObject({ last_error: 'quota_exceeded' });
-  expect(contents()).toHaveLength(5);
-  google.capacity = 0;
-  clock.advance({ hours: 1 });
-  expect(await hourlyCheck()).toMatchObject({ last_error: 'quota_exceeded' });
-  expect(contents()).toEqual(['14', '15', 'by hand', 'foreign']);
+  expect(contents()).toHaveLength(6);
+});
+
+it('deletes no more for an upload, also hours later, while Google still counts what was deleted', async () => {
+  await fillAccount();
+  google.stillCounts = true;
+  for (let hour = 0; hour < 10; hour += 1) {
+    expect(await hourlyCheck()).toMatchObject({ last_error: 'quota_exceeded' });
+    clock.advance({ hours: 1 });
+  }
+  expect(contents()).toEqual(['11 trashed', '12', '13', 'by hand', 'foreign']);
+  google.stillCounts = false;
+  expect(await hourlyCheck()).toMatchObject({ last_backup_status: 'success' });
+  expect(contents()).toEqual(['11 trashed', '12 trashed', '13', '14', 'by hand', 'foreign']);
+});
+
+it('leaves a backup alone that the owner has taken out of the trash', async () => {
+  await fillAccount();
+  google.capacity = Number.POSITIVE_INFINITY;
+  for (const item of google.items) if (item.createdTime.startsWith('2026-03-10')) item.trashed = false;
+  await backUpDaily(1);
+  expect(contents()).toEqual(['10', '11 trashed', '12 trashed', '13', '14', 'by hand', 'foreign']);
 });
 
 it('deletes no sound backup for a damaged one', async () => {

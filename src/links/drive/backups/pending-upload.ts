@@ -34,6 +34,8 @@ export interface PendingUpload {
   readonly next_retry_at: string | null;
   /** Missing until the snapshot has been checked. */
   readonly soundness?: Soundness | undefined;
+  /** When as many old backups had been deleted for it as it needs, although Google still refused it. */
+  readonly room_made_at?: string;
 }
 
 export function readPendingUpload(): PendingUpload | undefined {

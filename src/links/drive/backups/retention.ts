@@ -12,7 +12,7 @@ import { driveQueue } from '../queue.ts';
 import { readOwnedDestinations, safeId, store, stored } from '../settings.ts';
 import { readJob, writeJob } from './job-record.ts';
 import { createdAtOf } from './remote-backups.ts';
-import { moveToTrash } from './trash.ts';
+import { isRescued, moveToTrash } from './trash.ts';
 
 const RETENTION_RETRY_BASE_MS = 5 * MINUTE_MS;
 const RETENTION_RETRY_MAX_MS = HOUR_MS;
@@ -75,7 +75,10 @@ function scheduleRetentionRetry(): void {
   });
 }
 
-/** Trims the automatic backups of this installation, in all its folders together. Manual ones are never touched. */
+/**
+ * Trims the automatic backups of this installation, in all its folders together. Manual ones are never touched, nor those
+ * that the owner has taken out of the trash.
+ */
 async function applyRetention(drive: DriveClient): Promise<void> {
   const found: RemoteCopy[] = [];
   let isIncomplete = false;
@@ -83,7 +86,8 @@ async function applyRetention(drive: DriveClient): Promise<void> {
     const automatic = { ...markOf(drive), mirel_backup_kind: 'automatic', mirel_destination_folder_id: folderId };
     try {
       for await (const file of listFilesInDestination(drive, folderId, automatic)) {
-        if (safeId(file.id)) found.push({ id: file.id, createdAt: createdAtOf(file), ...soundnessOf(file) });
+        if (!safeId(file.id) || isRescued(file)) continue;
+        found.push({ id: file.id, createdAt: createdAtOf(file), ...soundnessOf(file) });
       }
     } catch (error) {
       if (isMissingDestinationError(error)) continue;
