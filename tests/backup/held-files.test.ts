@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { createBackup } from '../../src/backup/files/create.ts';
 import { getDbPath } from '../../src/db/paths.ts';
+import { readTokenFile, replaceTokenFile, tokenPath } from '../../src/links/drive/account/token-file.ts';
 import { backUp, leftovers, restore, useBackupShop, WITH_PIN } from '../support/backup.ts';
 import { addProduct } from '../support/menu.ts';
 import { column } from '../support/rows.ts';
@@ -91,4 +92,11 @@ it('replaces an older backup once it is free, and never deletes it before', asyn
   await createBackup(target);
   expect(readFileSync(target, 'utf8')).toMatch(/^SQLite/);
   expect(readdirSync(shop.dataDir).filter((name) => name.includes('.tmp-'))).toEqual([]);
+});
+
+it('stores new Drive tokens once the old ones are free', () => {
+  replaceTokenFile(Buffer.from('old'));
+  Object.assign(holder, { path: tokenPath(), refusals: 2 });
+  replaceTokenFile(Buffer.from('new'));
+  expect(readTokenFile()?.toString()).toBe('new');
 });

@@ -3,6 +3,7 @@ import { lstatSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { join } from 'node:path';
 import { ignoringFailure } from '../../../backup/failures.ts';
 import { listNewestFirst, requireFolderSynced } from '../../../db/replacement/files.ts';
+import { patiently } from '../../../platform/held-files.ts';
 import { host } from '../../../platform/host.ts';
 
 /**
@@ -41,7 +42,7 @@ export function replaceTokenFile(content: Buffer): void {
   }
 
   try {
-    rmSync(evidence);
+    patiently(() => rmSync(evidence));
     flushFolder('Could not durably remove token rollback evidence');
   } catch (cause) {
     throw new AmbiguousTokenWrite('Token persistence cleanup is ambiguous', { cause });
@@ -88,7 +89,7 @@ function writeWhole(path: string, content: Buffer): void {
   const temporary = siblingPath(`${TOKEN_FILE}.tmp-`);
   try {
     writeFileSync(temporary, content, { mode: 0o600, flag: 'wx', flush: true });
-    renameSync(temporary, path);
+    patiently(() => renameSync(temporary, path));
   } catch (error) {
     ignoringFailure(() => rmSync(temporary, { force: true }));
     throw error;
