@@ -1,7 +1,10 @@
 import { lstatSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { getCurrentSchemaVersion } from '../db/connection.ts';
 import { getBackupDir, getDbPath } from '../db/paths.ts';
+import { readDatabaseFile } from '../db/replacement/file-health.ts';
 import { listFolder, pathEntryExists, UNFINISHED_COPY } from '../db/replacement/files.ts';
+import { retainRestoreSafetyCopy } from '../db/replacement/safety-copy.ts';
 import { host } from '../platform/host.ts';
 import { log } from '../platform/log.ts';
 import { DAY_MS } from '../rules/durations.ts';
@@ -12,7 +15,7 @@ import { getLocalBackupDir, ownerMark } from './local/folder.ts';
 /** A copy on its way to the owner's folder, or a copy of that copy. */
 const LOCAL_STAGING = /^\.{1,2}mirel-backup-([0-9a-f]{8})(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp(?:\.tmp-[0-9a-f]{8})?$/;
 
-/** What a replacement writes before its journal. Without one, the database was not touched. */
+/** What a replacement writes before its journal. */
 const BEFORE_JOURNAL = /^(mirel-(?:restore|reset)-recovery-[0-9a-f]{16})\.(?:db|json\.tmp)$/;
 
 /** A small file of the data folder on its way to its own name. */
@@ -25,7 +28,10 @@ const UNFINISHED_RECORD = /^[\w.-]+\.(?:tmp-[0-9a-f]{8}|[0-9a-f]{8}(?:-[0-9a-f]{
 export function removeLeftovers(): void {
   removeEntries(dirname(getDbPath()), (name) => STAGING_FOLDER.test(name));
   removeEntries(host().dataDir, (name) => UNFINISHED_RECORD.test(name));
-  removeEntries(getBackupDir(), (name) => UNFINISHED_COPY.test(name) || hasNoJournal(name));
+  removeEntries(
+    getBackupDir(),
+    (name, path) => UNFINISHED_COPY.test(name) || (hasNoJournal(name) && isDispensable(name, path)),
+  );
   removeEntries(getLocalBackupDir(), (name, path) => {
     const [, mark] = LOCAL_STAGING.exec(name) ?? [];
     // Another register that shares the owner's documents may be writing a copy at this moment.
@@ -36,6 +42,21 @@ export function removeLeftovers(): void {
 function hasNoJournal(name: string): boolean {
   const [, journal] = BEFORE_JOURNAL.exec(name) ?? [];
   return journal !== undefined && !pathEntryExists(join(getBackupDir(), `${journal}.json`));
+}
+
+/**
+ * Without its journal, a snapshot should be one of an untouched database. But a power cut can also lose the journal, and a
+ * restore's snapshot may then be the only whole copy of the shop. So that becomes a backup, which is listed. A reset has
+ * made one before.
+ */
+function isDispensable(name: string, path: string): boolean {
+  if (!/^mirel-restore-.+\.db$/.test(name)) return true;
+  // Throws when it cannot be read, for instance because another program holds it. The file then stays.
+  const version = readDatabaseFile(path, getCurrentSchemaVersion);
+  if (version === 0) return true;
+  const backup = retainRestoreSafetyCopy(path, version);
+  if (backup) log.warn(`[DB] Found the database from before a restore that left no journal, and keeps it as ${backup}`);
+  return backup !== null;
 }
 
 function removeEntries(folder: string, isLeftover: (name: string, path: string) => boolean): void {

@@ -119,7 +119,13 @@ describe.each(REPLACEMENTS)('a $name', ({ run, newShop, isOlder }) => {
   it('leaves the old shop up to one instant and the new one after it, wherever the process dies', async () => {
     await openShop({ isOlder });
     const deaths: (() => void)[] = [];
-    expect(await runWatched(() => deaths.push(freezeFolder()))).toBe(true);
+    const hasLoneSnapshot: boolean[] = [];
+    const watch = () => {
+      const endings = leftovers().map((name) => /restore-recovery-[0-9a-f]+(\.\w+)$/.exec(name)?.[1]);
+      hasLoneSnapshot.push(endings.includes('.db') && !endings.includes('.json'));
+      deaths.push(freezeFolder());
+    };
+    expect(await runWatched(watch)).toBe(true);
     const safetyCopies: number[] = [];
     const shops = deaths.map((revive) => {
       revive();
@@ -130,7 +136,9 @@ describe.each(REPLACEMENTS)('a $name', ({ run, newShop, isOlder }) => {
     const commit = shops.findIndex((shop) => shop[0] !== OLD_SHOP[0]);
     expect(commit).toBeGreaterThan(5);
     expect(shops).toEqual(shops.map((_, step) => (step < commit ? OLD_SHOP : newShop)));
-    expect(safetyCopies).toEqual(shops.map((_, step) => (run === restoring && step >= commit ? 1 : 0)));
+    // Nothing tells a snapshot that has no journal yet from one whose journal was lost, so it is kept too.
+    const isKept = (step: number) => (run === restoring && step >= commit) || hasLoneSnapshot[step];
+    expect(safetyCopies).toEqual(shops.map((_, step) => (isKept(step) ? 1 : 0)));
   });
 
   it.each([

@@ -1,6 +1,7 @@
-import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { listBackupsPage } from '../../src/backup/files/catalogue.ts';
 import { createStagingFolder } from '../../src/backup/files/staging-folder.ts';
 import { removeLeftovers } from '../../src/backup/leftovers.ts';
 import { getLocalBackupDir, newStagingPath } from '../../src/backup/local/folder.ts';
@@ -9,7 +10,7 @@ import { unfinishedPathFor } from '../../src/db/replacement/files.ts';
 import { host } from '../../src/platform/host.ts';
 import { openSqlite } from '../../src/platform/sqlite.ts';
 import { DAY_MS } from '../../src/rules/durations.ts';
-import { WITH_PIN } from '../support/backup.ts';
+import { tamper, WITH_PIN } from '../support/backup.ts';
 import { useDataFolder } from '../support/data-folder.ts';
 import { emptyFolder, launch, signInOwner } from '../support/process.ts';
 
@@ -103,4 +104,18 @@ it('removes what a kill has left and nothing else, also from documents that anot
     kept.map((paths) => paths.map((path) => basename(path)).sort()),
   );
   expect(readdirSync(dataDir).filter((name) => /download|source/.test(name))).toEqual([]);
+});
+
+it('makes a backup of what a restore has replaced when its journal is lost', () => {
+  const snapshot = join(getBackupDir(), 'mirel-restore-recovery-0123456789abcdef.db');
+  mkdirSync(getBackupDir(), { recursive: true });
+  tamper(snapshot, 'PRAGMA user_version = 7; CREATE TABLE sales (id)');
+  const unreadable = snapshot.replace('recovery-0', 'recovery-f');
+  writeFileSync(unreadable, 'Another program holds this file');
+  removeLeftovers();
+  removeLeftovers();
+  expect(listBackupsPage().backups).toMatchObject([
+    { fileName: expect.stringMatching(/-pre-restore-v7\.db$/), kind: 'auto', schemaVersion: 7 },
+  ]);
+  expect([snapshot, unreadable].map(existsSync)).toEqual([false, true]);
 });

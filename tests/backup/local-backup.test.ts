@@ -1,6 +1,7 @@
-import { mkdirSync, readdirSync, rmSync, type StatsFs, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, rmSync, type StatsFs, statSync, writeFileSync } from 'node:fs';
 import { stat, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { readBackupSchemaVersion } from '../../src/backup/files/stamp.ts';
 import { localBackup, retainBackupLocally, setLocalBackupEnabled } from '../../src/backup/local/service.ts';
@@ -9,6 +10,7 @@ import { getDatabase } from '../../src/db/connection.ts';
 import { registerDatabaseMaintenanceStartListener } from '../../src/db/maintenance/admission.ts';
 import { LATEST_SCHEMA_VERSION } from '../../src/db/migrations/registry.ts';
 import { getDbPath } from '../../src/db/paths.ts';
+import { writeFileAtomically } from '../../src/platform/atomic-file.ts';
 import { log } from '../../src/platform/log.ts';
 import { HOUR_MS } from '../../src/rules/durations.ts';
 import { backUp, backupFolder, damageLiveDatabase, restore, useBackupShop, WITH_PIN } from '../support/backup.ts';
@@ -16,6 +18,8 @@ import { clock, TEST_START } from '../support/clock.ts';
 import { addProduct } from '../support/menu.ts';
 
 vi.mock('node:fs/promises', { spy: true });
+vi.mock('node:timers/promises', { spy: true });
+vi.mock('../../src/platform/atomic-file.ts', { spy: true });
 
 const shop = useBackupShop();
 beforeEach(forgetChecks);
@@ -56,6 +60,20 @@ it('copies a shop that has data once a day, keeps five, and leaves future and fo
   });
 });
 
+it('closes its folder to the other accounts of the computer, unless the owner has opened it to a group', async () => {
+  await addProduct(shop.owner);
+  copies();
+  for (const [mode, closed] of [
+    [0o755, 0o700],
+    [0o750, 0o750],
+    [0o775, 0o770],
+  ] as const) {
+    chmodSync(folder(), mode);
+    await backUpForDays(1);
+    expect(statSync(folder()).mode & 0o777).toBe(closed);
+  }
+});
+
 it('keeps its hour from day to day, although a copy takes some minutes', async () => {
   await addProduct(shop.owner);
   for (let hour = 0; hour < 72; hour++) {
@@ -92,12 +110,23 @@ it('removes no sound copy for a damaged one, of which it keeps the newest', asyn
   await backUpForDays(3);
   expect(copies()).toEqual([10, 11, 12, 13, 14, 17].map(copyOf));
   expect(errors).toHaveBeenCalledWith(expect.stringContaining(`${copyOf(17)} is damaged`));
+  // The hourly look for a copy that is due finds none, and must not take the news back.
+  clock.advance({ hours: -23 });
+  await localBackup.runIfDue();
+  clock.advance({ hours: 23 });
+  expect((await shop.owner.get('/api/db-tools/local-backup').ok()).lastError).toMatch(/damaged/);
 
   expect(await restore(shop, join(folder(), copyOf(17)))).toMatchObject({ status: 422 });
   expect(await restore(shop, join(folder(), copyOf(14)))).toMatchObject({ status: 200 });
+  // A start on the day of the damaged copy finds that the damage is gone.
+  clock.advance({ hours: -23, minutes: -40 });
+  await localBackup.runIfDue(true);
+  clock.advance({ hours: 23, minutes: 40 });
+  expect((await shop.owner.get('/api/db-tools/local-backup').ok()).lastError).toBeNull();
   forgetChecks();
   await backUpForDays(2);
-  expect(copies()).toEqual([12, 13, 14, 17, 18, 19].map(copyOf));
+  const madeAtStart = copyOf(17).replace('12-00', '12-20');
+  expect(copies()).toEqual([...[13, 14, 17].map(copyOf), madeAtStart, ...[18, 19].map(copyOf)]);
 });
 
 it('takes no emptied copy for a sound one, and none for damaged that cannot be examined', async () => {
@@ -185,9 +214,11 @@ it('gives up older copies on a full disk, but never the last sound one, nor one 
     lastBackupAt: '2026-03-14T12:00:00.000Z',
     lastError: expect.stringMatching(/^No room in .+ for a backup of \d+ MB/),
   });
-  expect((await shop.owner.post('/api/db/backup', WITH_PIN)).status).toBe(500);
+  const noRoom = { status: 500, body: { error: expect.stringMatching(/^No room in/) } };
+  expect(await shop.owner.post('/api/db/backup', WITH_PIN)).toMatchObject(noRoom);
   expect(await retainBackupLocally(getDbPath())).toBeNull();
   expect(lockOuts).not.toHaveBeenCalled();
+  expect(backupFolder()).toEqual([]);
 
   damageLiveDatabase('bills');
   limitDisk(3.5);
@@ -196,6 +227,35 @@ it('gives up older copies on a full disk, but never the last sound one, nor one 
   limitDisk(4.5);
   await backUpForDays(2);
   expect(copies()).toEqual([12, 13, 14, 19].map(copyOf));
+});
+
+it('gives up only one copy to a disk that keeps it, and waits for one that frees it half a minute later', async () => {
+  onTestFinished(() => [statfs, delay, writeFileAtomically].forEach((mock) => void vi.mocked(mock).mockReset()));
+  let seconds = 0;
+  vi.mocked(delay).mockImplementation(async () => {
+    seconds += 1;
+  });
+  const freeSpace = (megabytes: () => number) => {
+    vi.mocked(statfs).mockImplementation(async () => ({ bsize: 1024 ** 2, blocks: 1, bavail: megabytes() }) as StatsFs);
+  };
+  await addProduct(shop.owner);
+  await backUpForDays(5);
+  // From now on no finding can be stored: the disk is full to the last byte, and later each check is cut off.
+  vi.mocked(writeFileAtomically).mockImplementation(() => {
+    throw new Error('ENOSPC');
+  });
+  freeSpace(() => 100);
+  await backUpForDays(3);
+  expect(copies()).toEqual([11, 12, 13, 14].map(copyOf));
+  expect((await shop.owner.get('/api/db-tools/local-backup').ok()).lastError).toMatch(/^No room/);
+
+  freeSpace(() => 1000);
+  await backUpForDays(1);
+  expect(copies()).toEqual([11, 12, 13, 14, 18].map(copyOf));
+  seconds = 0;
+  freeSpace(() => (seconds < 30 ? 100 : 1000));
+  await backUpForDays(1);
+  expect(copies()).toEqual([12, 13, 14, 18, 19].map(copyOf));
 });
 
 it('gives up no copy while the backups folder has a disk of its own that is full', async () => {

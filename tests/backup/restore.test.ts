@@ -114,6 +114,9 @@ describe.each([
     sql('UPDATE users SET is_active = 0 WHERE id = ?').run(dismissed.id);
     addRow('kitchen_stations', { id: 'bar', name: 'Bar' });
     addRow('station_users', { user_id: chef.id, station_id: 'bar' });
+    // The clock has been set back since the cook's last change of credentials.
+    const ahead = '2027-01-01 00:00:00';
+    sql('UPDATE users SET tokens_valid_after = ? WHERE id = ?').run(ahead, chef.id);
     const wipe = { ...WITH_PIN, confirmation_phrase: 'INITIALIZE' };
     const { backupPath } = await shop.owner.post('/api/db-tools/initialize', wipe).ok();
     tamper(backupPath, makeOlder);
@@ -122,7 +125,7 @@ describe.each([
     const answer = await restoreWithMasterPin({ pin: MASTER_PIN, backupPath, confirmDataOnly: () => true });
     expect(answer).toMatchObject({ success: true, mode });
     expect([await signIn('owner'), await signIn('chef'), await signIn('cashier')]).toEqual([200, 200, 401]);
-    expect(column('SELECT DISTINCT tokens_valid_after FROM users')).toEqual([now()]);
+    expect(column('SELECT DISTINCT tokens_valid_after FROM users ORDER BY 1')).toEqual([now(), ahead]);
     expect(column('SELECT user_id FROM station_users')).toEqual([chef.id]);
   });
 

@@ -152,9 +152,9 @@ it('settles a push that is answered during a backup', async () => {
   const held = service.hold('balances');
   const run = triggerWalletCardSync();
   const answer = await held;
-  await withDatabaseMaintenanceLock(() => {
+  await withDatabaseMaintenanceLock((signal) => {
     answer({});
-    return createBackupUnlocked();
+    return createBackupUnlocked(signal);
   });
   await run;
   expect(await status()).toMatchObject({ queued: 0, last_error: null });

@@ -59,9 +59,9 @@ export async function createBackup(
   return backUp(exclusively, target, options);
 }
 
-/** For a caller that holds the maintenance lock. */
-export function createBackupUnlocked(target?: string, signal?: AbortSignal): Promise<BackupResult> {
-  return backUp((work) => work(signal), target);
+/** A managed backup, for a caller that holds the maintenance lock and has looked for room. */
+export function createBackupUnlocked(signal: AbortSignal): Promise<BackupResult> {
+  return backUp((work) => work(signal));
 }
 
 async function backUp(exclusively: Exclusively, target?: string, options?: BackupOptions): Promise<BackupResult> {

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { linkSync, mkdirSync, readdirSync } from 'node:fs';
+import { chmodSync, linkSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { requireTenantTimezone, tenantBusinessDayStartTime } from '../../db/settings/business-day.ts';
 import { sha256Hex } from '../../platform/digest.ts';
 import { host } from '../../platform/host.ts';
+import { log } from '../../platform/log.ts';
 import { fileNameTime } from '../../rules/backup-names.ts';
 import { businessDateForInstant } from '../../rules/business-date.ts';
 import { DAY_MS, HOUR_MS } from '../../rules/durations.ts';
@@ -57,8 +58,24 @@ function businessDateOf(instant: number): string {
 
 /** Creates the folder, and names a file in it that no listing shows. */
 export function newStagingPath(folder: string): string {
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  closeToOthers(folder);
   return join(folder, `.mirel-backup-${ownerMark()}${randomUUID().slice(8)}.tmp`);
+}
+
+/**
+ * The copies hold guests' names and phone numbers, and other accounts of the computer can often read the documents. A
+ * folder that is open to one group only stays so, as does one that its group may write to: the owner's own backup program
+ * or a second register may belong to it.
+ */
+function closeToOthers(folder: string): void {
+  try {
+    const { mode } = statSync(folder);
+    if (mode & 0o007) chmodSync(folder, mode & 0o020 ? mode & 0o7770 : 0o700);
+  } catch (error) {
+    // The folder may belong to another account. A copy there is better than none.
+    log.warn(`[LocalBackup] Other accounts of this computer may read ${folder}:`, error);
+  }
 }
 
 /** Tells this register's staged copies from those of another one that shares the owner's documents. */

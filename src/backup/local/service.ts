@@ -15,9 +15,11 @@ import {
   newStagingPath,
   publishBackup,
 } from './folder.ts';
-import { LOCAL_BACKUP_RETENTION, makeRoomForCopy, pruneLocalBackups } from './retention.ts';
+import { isLatestCopyDamaged, LOCAL_BACKUP_RETENTION, makeRoomForCopy, pruneLocalBackups } from './retention.ts';
 
 export const LOCAL_BACKUP_SETTING_KEY = 'local_backup_enabled';
+
+const DAMAGED = 'The latest copy is damaged, and the database probably too. Restart the register to have it checked';
 
 const FIRST_CHECK_MS = 2 * MINUTE_MS;
 
@@ -93,12 +95,13 @@ export function setLocalBackupEnabled(enabled: boolean): void {
 }
 
 export function localBackupStatus() {
+  const directory = getLocalBackupDir();
   return {
     enabled: isLocalBackupEnabled(),
-    directory: getLocalBackupDir(),
+    directory,
     retention: LOCAL_BACKUP_RETENTION,
     lastBackupAt: getLastLocalBackupAt(),
-    lastError: localBackup.lastError,
+    lastError: localBackup.lastError ?? (isLatestCopyDamaged(directory) ? DAMAGED : null),
   };
 }
 
@@ -124,7 +127,9 @@ export async function retainBackupLocally(backupPath: string): Promise<string | 
 
 async function backUpIfDue(signal: AbortSignal, isStart: boolean): Promise<void> {
   const folder = getLocalBackupDir();
-  if (!isLocalBackupEnabled() || !holdsBusinessData() || !isLocalBackupDue(folder, isStart)) return;
+  if (!isLocalBackupEnabled() || !holdsBusinessData()) return;
+  // After damage, the start that has the database checked also makes a new copy, which tells whether it is still damaged.
+  if (!isLocalBackupDue(folder, isStart) && !(isStart && isLatestCopyDamaged(folder))) return;
   const staging = newStagingPath(folder);
   try {
     await makeRoomForCopy(folder, signal);

@@ -4,6 +4,7 @@ import { Refusal, refuse } from '../../rules/refusal.ts';
 import { isSupportedCurrencyCode } from '../../rules/regional/currencies.ts';
 import { completeReplacement, withReplacementBoundary } from '../boundary/replacement.ts';
 import { reportFailure, requireTypedPhrase } from '../failures.ts';
+import { NoRoomRefusal } from '../files/disk.ts';
 import { isLocalBackupEnabled, retainBackupLocally, setLocalBackupEnabled } from '../local/service.ts';
 import { getCurrencyResetImpact, resetDatabaseForCurrencyChange } from './currency.ts';
 import { type ResetResult, resetDatabaseWithBackup } from './reset.ts';
@@ -43,6 +44,7 @@ export async function changeCurrency(request: Fields, signal?: AbortSignal) {
     });
   } catch (error) {
     if (errorCode(error) === 'ERR_CURRENCY_CHANGED') throw new Refusal(409, CURRENCY_CHANGED);
+    if (error instanceof NoRoomRefusal) throw error;
     throw reportFailure('[DB Tools] currency reset error:', error, 'Currency reset failed');
   }
 }

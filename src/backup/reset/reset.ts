@@ -12,10 +12,10 @@ import {
 import { SWITCHED_OFF } from '../../db/settings/cloud-defaults.ts';
 import { upsertSettings } from '../../db/settings/settings-store.ts';
 import { log } from '../../platform/log.ts';
-import { createBackupUnlocked } from '../files/create.ts';
 import { rollBack } from '../live-file.ts';
 import { captureSettings, writeSettings } from '../live-state/settings.ts';
 import { LOCAL_BACKUP_SETTING_KEY } from '../local/service.ts';
+import { withSafetyBackup } from '../safety-backup.ts';
 
 export interface ResetResult {
   /** The safety backup of what was there before. */
@@ -39,12 +39,18 @@ export function resetDatabaseWithBackup(signal?: AbortSignal): Promise<ResetResu
 }
 
 /** `furnish` writes the data to keep into the new database. If it throws, the old database is put back. */
-export async function resetDatabaseWithBackupUnlocked(
+export function resetDatabaseWithBackupUnlocked(
   signal: AbortSignal,
   furnish?: (fresh: Database) => void,
 ): Promise<ResetResult> {
-  const { path: backupPath } = await createBackupUnlocked(undefined, signal);
-  throwIfDatabaseMaintenanceAborted(signal);
+  return withSafetyBackup(signal, (backupPath) => startAfresh(backupPath, signal, furnish));
+}
+
+async function startAfresh(
+  backupPath: string,
+  signal: AbortSignal,
+  furnish?: (fresh: Database) => void,
+): Promise<ResetResult> {
   const baseline = getReadableViolationKeys(getDatabase());
   const carried = captureSettings(getDatabase(), CARRIED_OVER);
   const journal = beginDatabaseReplacementJournal(backupPath, 'reset', baseline);

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { announceReplacement, getCurrentSchemaVersion, getDatabase } from '../../db/connection.ts';
-import { throwIfDatabaseMaintenanceAborted, withDatabaseMaintenanceLock } from '../../db/maintenance/admission.ts';
+import { withDatabaseMaintenanceLock } from '../../db/maintenance/admission.ts';
 import { getForeignKeyViolationKeys } from '../../db/replacement/foreign-key-violations.ts';
 import type { RevokedTokenRow } from '../../db/rows/staff.ts';
 import { clearGoogleDriveRestoreBinding } from '../../db/settings/settings-store.ts';
@@ -11,10 +11,10 @@ import { Refusal, refuse } from '../../rules/refusal.ts';
 import { completeReplacement, withReplacementBoundary } from '../boundary/replacement.ts';
 import { rebuildSearchIndex, rebuildSequences } from '../derived-data.ts';
 import { reportFailure } from '../failures.ts';
-import { createBackupUnlocked } from '../files/create.ts';
 import { countNewViolations, enforceForeignKeys, enforcesForeignKeys } from '../foreign-keys.ts';
 import { validateInventoryLedgerDatabase } from '../ledger/stored-ledger.ts';
 import { captureLiveState, mergeLiveState } from '../live-state/live-state.ts';
+import { withSafetyBackup } from '../safety-backup.ts';
 import { findImportObjection } from './import-checks.ts';
 import { type ImportRequest, rowsOf } from './import-request.ts';
 import { writeTables } from './import-tables.ts';
@@ -42,18 +42,17 @@ async function importUnlocked(request: ImportRequest, importerId: string, signal
   const objection = findImportObjection(db, request);
   if (objection) refuse(400, objection);
 
-  const backup = await createBackupUnlocked(undefined, signal);
-  throwIfDatabaseMaintenanceAborted(signal);
-  const placeholderUsersCreated = withoutForeignKeys(db, () =>
-    db.transaction(writeDocument).immediate(db, request, importerId, signal),
-  );
+  const { backup, placeholderUsersCreated } = await withSafetyBackup(signal, (backup) => {
+    const write = () => db.transaction(writeDocument).immediate(db, request, importerId, signal);
+    return { backup, placeholderUsersCreated: withoutForeignKeys(db, write) };
+  });
   announceReplacement();
   return {
     success: true,
     message: isVersionMismatch
       ? 'Data imported with schema compatibility (some fields may be missing)'
       : 'Database imported successfully',
-    backup: backup.path,
+    backup,
     schemaVersionMismatch: isVersionMismatch,
     importedSchemaVersion: schemaVersion,
     currentSchemaVersion,
