@@ -1,4 +1,5 @@
 import { networkInterfaces } from 'node:os';
+import { unlessUnreadable } from '../rules/errors.ts';
 
 const LOOPBACK = '127.0.0.1';
 
@@ -31,8 +32,8 @@ function addressScore(address: string): number {
   return first === 172 && second >= 16 && second <= 31 ? 10 : 0;
 }
 
-/** This machine's IPv4 addresses, best first, read afresh because networks change. Loopback when there is none. */
-export function getAllLocalIPs(adapters = networkInterfaces()): string[] {
+/** This machine's IPv4 addresses, best first, read afresh because networks change. Loopback when none is known. */
+export function getAllLocalIPs(adapters = listAdapters() ?? {}): string[] {
   const ranked = Object.entries(adapters)
     .flatMap(([adapter, entries = []]) =>
       entries
@@ -47,11 +48,21 @@ export function getLocalIP(): string {
   return getAllLocalIPs()[0] ?? LOOPBACK;
 }
 
-/** Every address that leads here from elsewhere, IPv6 included, as a text that changes only when one of them does. */
-export function describeNetwork(): string {
-  return Object.values(networkInterfaces())
+/**
+ * Every address that leads here from elsewhere, IPv6 included, as a text that changes only when one of them does.
+ * Undefined where they cannot be listed.
+ */
+export function describeNetwork(): string | undefined {
+  const adapters = listAdapters();
+  if (!adapters) return undefined;
+  return Object.values(adapters)
     .flatMap((entries = []) => entries.filter(({ internal, address }) => !internal && !LINK_LOCAL.test(address)))
     .map(({ address }) => address)
     .sort()
     .join();
+}
+
+/** A system can refuse this to a service, as systemd does when its `RestrictAddressFamilies` lacks AF_NETLINK. */
+function listAdapters() {
+  return unlessUnreadable(networkInterfaces);
 }

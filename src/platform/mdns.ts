@@ -13,7 +13,7 @@ const NETWORK_CHECK_MS = 10_000;
 /** Set from the start to the stop. */
 let networkCheck: NodeJS.Timeout | undefined;
 /** As it was when the advertiser was made, which never looks again. */
-let advertisedNetwork = '';
+let advertisedNetwork: string | undefined;
 let advertiser: Bonjour | undefined;
 let published = false;
 
@@ -37,6 +37,11 @@ async function followNetwork(): Promise<void> {
 
 function advertise(): void {
   advertisedNetwork = describeNetwork();
+  if (advertisedNetwork === undefined) {
+    // The advertiser lists the addresses too, where nobody could catch its failure.
+    log.warn(`[mDNS] The system does not tell this machine's addresses, so ${LOCAL_NAME} is not advertised`);
+    return;
+  }
   try {
     const starting = new Bonjour({}, (error: unknown) => log.warn('[mDNS] Could not answer a query:', error));
     advertiser = starting;

@@ -211,9 +211,7 @@ describe('after the answer', () => {
     onTestFinished(() => captured.mockRestore());
     const failed: unknown[] = [];
     on('requestFailed', (event) => failed.push(event));
-    adapters.mockImplementationOnce(() => {
-      throw new Error('no network stack');
-    });
+    adapters.mockReturnValueOnce({ eth0: 'no list of addresses' });
     const correlation_id = '123e4567-e89b-42d3-a456-426614174000';
     const reply = await shop.owner.get('/api/pos-info?x=1', { 'x-operation-id': correlation_id });
     expect(reply).toMatchObject({ status: 500, body: { error: 'Internal server error' } });

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { syncBuiltinESMExports } from 'node:module';
 import os from 'node:os';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { getLocalIP } from '../../src/platform/lan-addresses.ts';
 import { log } from '../../src/platform/log.ts';
 import { getMdnsUrl, startMdns, stopMdns } from '../../src/platform/mdns.ts';
 import { setBoundPort } from '../../src/platform/ports.ts';
@@ -108,6 +109,23 @@ it('follows the addresses of the machine, and takes back the old ones', async ()
   expect(await saidAfterCheck(3)).toEqual(['-192.168.1.20', '-10.0.0.5', '192.168.1.33']);
   await stopMdns();
   expect(said).toEqual(['-192.168.1.33']);
+});
+
+it('starts without the name where the system does not list the addresses', async () => {
+  const adapters = vi.spyOn(os, 'networkInterfaces').mockImplementation(() => {
+    throw new Error('uv_interface_addresses returned Unknown system error 97');
+  });
+  onTestFinished(() => {
+    adapters.mockRestore();
+    syncBuiltinESMExports();
+  });
+  syncBuiltinESMExports();
+  const destroy = await spyOnAdvertiser('destroy');
+  startMdns();
+  await stopMdns();
+  // The advertiser would fail on its own, where nobody could catch it.
+  expect(destroy).not.toHaveBeenCalled();
+  expect(getLocalIP()).toBe('127.0.0.1');
 });
 
 it('says so, offers no name and stops cleanly when another program holds the port', async () => {
