@@ -86,20 +86,35 @@ describe('signing in', () => {
 
   it('is open to 25 strangers and 100 screens, on both listeners together', async () => {
     const either = (n: number) => (n % 2 ? 'kds' : 'server');
-    const expectFull = async () => {
-      const refused = new KitchenScreen(shop);
-      expect(await refused.next()).toBeUndefined();
-      expect(await refused.closed).toEqual({ code: 1013, reason: 'KDS connection capacity reached' });
-    };
     await vi.waitFor(() => expect(clients.size).toBe(0));
-    const strangers = await Promise.all(Array.from({ length: 25 }, (_, n) => connectScreen(shop, either(n))));
-    await expectFull();
-    for (const screen of strangers) {
-      screen.send({ type: 'auth', token: await kitchen.chef.token() });
-      await screen.next();
+    const strangers: KitchenScreen[] = [];
+    const comeAgain = async (times: number) => {
+      for (let n = 0; n < times; n++) {
+        const stranger = new KitchenScreen(shop, either(n));
+        await stranger.next();
+        strangers.push(stranger);
+      }
+    };
+    await comeAgain(25);
+    const logged = vi.spyOn(log, 'info');
+    await comeAgain(30);
+    expect(logged).not.toHaveBeenCalled();
+    // All were one device's, and not every system has a second loopback address.
+    for (const client of clients) Object.assign(client, { address: '192.168.1.20' });
+    const screen = await connectScreen(shop);
+
+    const answers = [];
+    for (const admitted of [screen, ...strangers]) {
+      admitted.send({ type: 'auth', token: await kitchen.chef.token() });
+      answers.push((await admitted.next())?.type);
     }
+    expect([answers[0], answers.filter((type) => type === 'auth_success').length]).toEqual(['auth_success', 25]);
+    // Were it always the oldest that gives way, a crowd of slow screens would never get in.
+    expect(answers.slice(1, 32)).toContain('auth_success');
     for (let n = 25; n < 100; n++) await openScreen(shop, kitchen.chef, either(n));
-    await expectFull();
+    const refused = new KitchenScreen(shop);
+    expect(await refused.next()).toBeUndefined();
+    expect(await refused.closed).toEqual({ code: 1013, reason: 'KDS connection capacity reached' });
   });
 });
 

@@ -18,6 +18,8 @@ export const REASONS = {
 
 export interface KdsClient {
   readonly socket: WebSocket;
+  /** Of the other end of the connection. */
+  readonly address: string | undefined;
   readonly authTimeout: NodeJS.Timeout;
   /** Null until the screen has signed in. Its user is looked up again at every use. */
   token: string | null;
@@ -28,7 +30,7 @@ export interface KdsClient {
   /** The scope for which the screen's last snapshot was made; see `scopeKey`. */
   lastScopeKey: string | null;
   lastExpiredVoidMarker: string | null;
-  /** That of the last board; see `hasOrderLeft`. */
+  /** The time from which the first day to end on the last board is counted; see `hasOrderLeft`. */
   firstDayFrom: string | null;
 }
 

@@ -1,4 +1,5 @@
 /** The protocol of the kitchen screens. They sign in by message, because an upgrade skips the HTTP middleware. */
+import type { IncomingMessage } from 'node:http';
 import type { RawData, WebSocket, WebSocketServer } from 'ws';
 import {
   isDatabaseMaintenanceActive,
@@ -6,6 +7,7 @@ import {
 } from '../../db/maintenance/admission.ts';
 import { log } from '../../platform/log.ts';
 import { type Fields, fieldsOf, parseJson } from '../../rules/fields.ts';
+import { groupBy } from '../../rules/lists.ts';
 import { handleAuth } from './authentication.ts';
 import {
   clients,
@@ -33,18 +35,12 @@ export function setupKdsWebSocket(sockets: WebSocketServer): void {
   log.info('[KDS] WebSocket server setup complete');
 }
 
-function admit(socket: WebSocket): void {
-  const unauthenticated = [...clients].filter(({ token }) => token === null).length;
-  if (clients.size >= MAX_KDS_CLIENTS || unauthenticated >= MAX_UNAUTHENTICATED_KDS_CLIENTS) {
-    // Without a listener, a malformed frame from it would be an uncaught error.
-    socket.on('error', () => {});
-    socket.close(TRY_AGAIN_LATER, 'KDS connection capacity reached');
-    return;
-  }
-
-  log.info('[KDS] New client connection');
+function admit(socket: WebSocket, { socket: { remoteAddress } }: IncomingMessage): void {
+  const isCrowded = isFull();
+  logTraffic('New client connection');
   const client: KdsClient = {
     socket,
+    address: remoteAddress,
     authTimeout: setTimeout(() => closeKdsClient(client, REASONS.signInFirst), KDS_AUTH_TIMEOUT_MS).unref(),
     token: null,
     isAlive: true,
@@ -60,10 +56,38 @@ function admit(socket: WebSocket): void {
     client.isAlive = true;
   });
   socket.on('close', () => {
-    log.info('[KDS] Client disconnected');
+    logTraffic('Client disconnected');
     forgetClient(client);
   });
+  if (isCrowded) makeRoom();
   send(client, { type: 'connected', message: 'Connected to Mirel KDS', timestamp: new Date().toISOString() });
+}
+
+/**
+ * Ends a connection from the address with the most that have not signed in, so that one device keeps no screen out. Chance
+ * picks which: if it were always the oldest, many screens that return together would push each other out for ever.
+ */
+function makeRoom(): void {
+  const byAddress = [...groupBy(strangers(), ({ address }) => address).values()];
+  const most = Math.max(...byAddress.map(({ length }) => length));
+  const candidates = byAddress.filter(({ length }) => length === most).flat();
+  const chosen = candidates[Math.floor(Math.random() * candidates.length)];
+  if (!chosen) return;
+  forgetClient(chosen);
+  chosen.socket.close(TRY_AGAIN_LATER, 'KDS connection capacity reached');
+}
+
+function isFull(): boolean {
+  return clients.size >= MAX_KDS_CLIENTS || strangers().length >= MAX_UNAUTHENTICATED_KDS_CLIENTS;
+}
+
+function strangers(): KdsClient[] {
+  return [...clients].filter(({ token }) => token === null);
+}
+
+/** A device that connects without end would fill the log file, so these lines stay out of it while all places are taken. */
+function logTraffic(line: string): void {
+  log[isFull() ? 'debug' : 'info'](`[KDS] ${line}`);
 }
 
 function handleMessage(client: KdsClient, frame: RawData): void {
