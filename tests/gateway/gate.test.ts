@@ -64,7 +64,7 @@ it('refuses every token but a live session token', async () => {
     jwt.sign(claims, getJWTSecret(), { algorithm: 'HS512' }),
     signSessionToken(claims, -1),
     signSessionToken({ userId: 'nobody' }),
-    signDeviceToken(shop.owner.id),
+    signDeviceToken({ issuerId: shop.owner.id }),
     ownerToken({ support: { sid: 'not open', staff: 'Sam' } }),
     ` ${ownerToken()}`,
   ]) {
@@ -92,7 +92,7 @@ it('sees a deactivation within thirty seconds, and at once on kitchen paths', as
   await ask(token).ok();
 });
 
-it('keeps a revocation, as a digest, beyond memory and until the token has expired', async () => {
+it('keeps a revocation, as a digest, beyond memory, and the latest 5000 beyond their expiry', async () => {
   const token = ownerToken();
   revokeToken(token, Date.now() + 86_400_000);
   clearInMemoryRevokedTokens();
@@ -101,7 +101,13 @@ it('keeps a revocation, as a digest, beyond memory and until the token has expir
   expect(stored.all()).toEqual([expect.stringMatching(/^[0-9a-f]{64}$/)]);
   clock.advance({ days: 1 });
   await ask(ownerToken()).ok();
-  expect(stored.all()).toEqual([]);
+  expect(stored.all()).toHaveLength(1);
+
+  const later = JSON.stringify(Array.from({ length: 5000 }, (_, n) => `later ${n}`));
+  sql("INSERT INTO revoked_tokens SELECT value, 0, '' FROM json_each(?)").run(later);
+  clock.advance({ minutes: 1 });
+  await ask(ownerToken()).ok();
+  expect(stored.all().sort()).toEqual(JSON.parse(later).sort());
 });
 
 it('holds at most 5000 revocations in memory, and refuses everyone when it cannot look the others up', async () => {

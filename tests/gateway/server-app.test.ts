@@ -40,6 +40,7 @@ describe('signing in', () => {
       userId: user.id,
       email: user.email,
       role: 'server',
+      valid_after: null,
       jti: expect.any(String),
       iat,
       exp: iat + 864_000,

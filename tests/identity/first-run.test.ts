@@ -58,7 +58,8 @@ it('succeeds once, with the defaults of the country, and signs the owner in', as
     user: { email: 'olive@example.invalid', role: 'owner' },
     tenant: { id: 1, business_name: 'Corner Café', currency_symbol: '€', decimal_separator: ',' },
   });
-  expect(Object.keys(claimsOf(answer.access_token)).sort()).toEqual(['email', 'exp', 'iat', 'jti', 'role', 'userId']);
+  const claims = Object.keys(claimsOf(answer.access_token)).sort();
+  expect(claims).toEqual(['email', 'exp', 'iat', 'jti', 'role', 'userId', 'valid_after']);
   expect(settings()).toMatchObject({
     country: 'NL',
     currency: 'EUR',

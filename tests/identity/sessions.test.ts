@@ -6,7 +6,7 @@ import { getJWTSecret } from '../../src/shop/identity/jwt-secret.ts';
 import { signSessionToken } from '../../src/shop/identity/session-tokens.ts';
 import { requireSession } from '../../src/shop/identity/sessions.ts';
 import type { Client } from '../support/client.ts';
-import { clock } from '../support/clock.ts';
+import { clock, TEST_START } from '../support/clock.ts';
 import { forgetIdentityState } from '../support/identity-state.ts';
 import { connectScreen } from '../support/kitchen-screen.ts';
 import { emailOf, PASSWORD, useShop } from '../support/shop.ts';
@@ -185,6 +185,27 @@ it('lets people in while the clock is behind their last change of credentials, a
   for (const name of ['manager', 'cashier']) {
     expect(await standingOf(await sessionOf(shop, name, { password: 'next' }))).toEqual([200, 200]);
   }
+});
+
+it('still knows a logout and a password change after the clock ran ahead for a while', async () => {
+  const closed = await sessionOf(shop, 'manager');
+  await closed.post('/api/auth/logout').ok();
+  clock.advance({ days: 300 });
+  const device = await trustedDevice();
+  const open = await sessionOf(shop, 'manager');
+  await sessionOf(shop, 'cashier').then(standingOf);
+  clock.set(TEST_START);
+  forgetIdentityState();
+  expect([await standingOf(closed), await standingOf(open)]).toEqual([
+    [401, 401],
+    [200, 200],
+  ]);
+  const refreshed = shop.anonymous.withToken((await open.post('/api/auth/refresh').ok()).access_token);
+  forgetIdentityState();
+
+  await edit('manager', { password: 'next' });
+  for (const session of [open, refreshed]) expect(await standingOf(session)).toEqual([401, 401]);
+  expect((await switchTo(shop.anonymous, '2468', device)).status).toBe(401);
 });
 
 it('keeps the kinds of token apart', async () => {

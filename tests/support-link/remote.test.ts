@@ -74,11 +74,13 @@ describe('a support session', () => {
     const forged = { 'x-pellic-support-session': SID, 'x-pellic-support-proof': '0'.repeat(64) };
     for (const path of ['/api/categories', '/api/auth/me']) expect((await stolen.get(path, forged)).status).toBe(401);
 
-    clock.advance({ hours: 2 });
-    expect(await cloud.request('GET', '/api/categories')).toMatchObject({
-      status: 401,
-      failure: 'support session ended',
-    });
+    for (const hours of [2, -24]) {
+      clock.advance({ hours });
+      expect(await cloud.request('GET', '/api/categories')).toMatchObject({
+        status: 401,
+        failure: 'support session ended',
+      });
+    }
   });
 
   it('is refused what is forbidden, in any disguise, and changes nothing', async () => {

@@ -1,8 +1,8 @@
 /** The one place that decides whether a token is a live session. */
 import type { RequestUser } from './request-user.ts';
 import { isTokenRevoked } from './revocation.ts';
-import { type SessionTokenClaims, signInTimeOf, verifySessionToken } from './session-tokens.ts';
-import { getUserAuthStatus, isTokenStale, noteSignIn } from './user-status.ts';
+import { type SessionTokenClaims, verifySessionToken } from './session-tokens.ts';
+import { getUserAuthStatus, isTokenStale } from './user-status.ts';
 
 export interface LiveSession {
   /** As they were signed. */
@@ -28,9 +28,7 @@ export function checkSession(token: string, { cached, acceptsSupport }: SessionR
   const status = getUserAuthStatus(claims.userId, { fresh: !cached });
   if (!status) return 'unknown_user';
   if (!status.isActive) return 'inactive_user';
-  const signedInAt = signInTimeOf(claims);
-  if (isTokenStale(signedInAt, status.tokensValidAfter)) return 'ended';
-  noteSignIn(signedInAt);
+  if (isTokenStale(claims, status.tokensValidAfter)) return 'ended';
   return { claims, user: { ...claims, role: status.role } };
 }
 

@@ -6,6 +6,8 @@ import { MINUTE_MS } from '../../rules/durations.ts';
 import { isFiniteNumber } from '../../rules/fields.ts';
 
 const MAX_IN_MEMORY_REVOKED_TOKENS = 5000;
+/** So many of the latest stay stored past their expiry, because a clock that runs ahead is set back again. */
+const KEPT_REVOCATIONS = 5000;
 const REVOCATION_CLEANUP_INTERVAL_MS = MINUTE_MS;
 
 /** Keeps a revocation even when it could not be written to the database. Oldest first. */
@@ -55,6 +57,9 @@ function remember(token: string): void {
 function purgeWhenDue(): void {
   const time = Date.now();
   if (time - lastPurgeAt < REVOCATION_CLEANUP_INTERVAL_MS) return;
-  sql('DELETE FROM revoked_tokens WHERE expires_at <= ?').run(time);
+  sql('DELETE FROM revoked_tokens WHERE expires_at <= ? AND rowid <= (SELECT MAX(rowid) FROM revoked_tokens) - ?').run(
+    time,
+    KEPT_REVOCATIONS,
+  );
   lastPurgeAt = time;
 }

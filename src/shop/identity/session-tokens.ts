@@ -10,8 +10,17 @@ const DEVICE_TOKEN_KIND = 'register_device';
 /** Changing this label ends the trust of every register. */
 const DEVICE_KEY_PURPOSE = 'register-device';
 
+/** What a token says of the sign-in from which it descends. */
+export interface SignInClaims {
+  /** When the user signed in, where that is not when this token was issued. */
+  readonly auth_time?: number;
+  /** The user's `tokens_valid_after` when the token was issued. Tokens of older versions lack it. */
+  readonly valid_after?: string | null;
+  readonly iat?: number;
+}
+
 /** What a verified session token says. Its `role` is informative only: decisions take the stored one. */
-export interface SessionTokenClaims {
+export interface SessionTokenClaims extends SignInClaims {
   readonly userId: string;
   readonly email?: string;
   readonly role?: string;
@@ -20,18 +29,13 @@ export interface SessionTokenClaims {
   /** Only in the token of a remote-support session: its `sid` and `staff`. */
   readonly support?: unknown;
   readonly kind?: string;
-  /** When the user signed in, where that is not when this token was issued. */
-  readonly auth_time?: number;
   readonly jti?: string;
-  readonly iat?: number;
   readonly exp?: number;
 }
 
-interface RegisterDeviceClaims {
+interface RegisterDeviceClaims extends SignInClaims {
   readonly issuerId: string;
   readonly jti: string;
-  readonly auth_time?: number;
-  readonly iat?: number;
 }
 
 let keys: { secret: string; session: KeyObject; device: KeyObject } | undefined;
@@ -62,7 +66,7 @@ export function sessionLifetimeSeconds(remember: boolean | undefined): number {
  * The time that is compared with the last change of credentials. `iat` is not enough: times are whole seconds, so a
  * token that is refreshed constantly always has a successor issued in the same second as the change.
  */
-export function signInTimeOf({ auth_time, iat }: Pick<SessionTokenClaims, 'auth_time' | 'iat'>): number | undefined {
+export function signInTimeOf({ auth_time, iat }: SignInClaims): number | undefined {
   return auth_time ?? iat;
 }
 
@@ -90,14 +94,14 @@ export function unverifiedClaims(token: string): Fields {
 }
 
 /** Signed under a key of its own, so that no session check accepts it. */
-export function signDeviceToken(issuerId: string, auth_time?: number): string {
-  return sign({ kind: DEVICE_TOKEN_KIND, issuerId, auth_time }, currentKeys().device, DEVICE_TOKEN_SECONDS);
+export function signDeviceToken(claims: Omit<RegisterDeviceClaims, 'iat' | 'jti'>): string {
+  return sign({ kind: DEVICE_TOKEN_KIND, ...claims }, currentKeys().device, DEVICE_TOKEN_SECONDS);
 }
 
 export function verifyDeviceToken(token: string): RegisterDeviceClaims | null {
   const claims = verify(token, 'device');
   if (claims?.kind !== DEVICE_TOKEN_KIND || typeof claims.issuerId !== 'string') return null;
-  return { issuerId: claims.issuerId, jti: String(claims.jti), auth_time: claims.auth_time, iat: claims.iat };
+  return { ...claims, issuerId: claims.issuerId, jti: String(claims.jti) };
 }
 
 function sign(claims: object, key: KeyObject, expiresIn: number): string {

@@ -41,7 +41,8 @@ type SignedInAccount = Pick<UserRow, 'id' | 'email' | 'role'> & Partial<Pick<Use
 
 /** What the token of a new sign-in says of its user. */
 export function signInClaims({ id, email, role, tokens_valid_after }: SignedInAccount) {
-  return { userId: id, email: email ?? undefined, role, auth_time: signInTimeAhead(tokens_valid_after) };
+  const auth_time = signInTimeAhead(tokens_valid_after);
+  return { userId: id, email: email ?? undefined, role, auth_time, valid_after: tokens_valid_after ?? null };
 }
 
 /** The token fields of an answer that starts a session, or goes on with the one begun at `auth_time`. */
@@ -65,8 +66,7 @@ export function selectTenant({ account, claims }: Session) {
 
 /** The presented token stays valid. */
 export function refreshSession({ account, claims }: Session) {
-  const subject = { id: account.id, email: claims.email ?? null, role: account.role };
-  return grantSession(subject, inheritedFrom(claims));
+  return grantSession({ ...account, email: claims.email ?? null }, inheritedFrom(claims));
 }
 
 /** What a token passes on to one that is issued for it. */

@@ -2,6 +2,7 @@ import type { UserRow } from '../../db/rows/staff.ts';
 import { sql } from '../../db/sql.ts';
 import { now, parseDbTimestamp, toDbTimestamp } from '../../db/timestamps.ts';
 import type { Role } from '../../rules/access/roles.ts';
+import { type SignInClaims, signInTimeOf } from './session-tokens.ts';
 
 const USER_AUTH_CACHE_TTL_MS = 30_000;
 const PRUNE_ABOVE_ENTRIES = 1000;
@@ -15,8 +16,6 @@ export interface UserAuthStatus {
 
 const cache = new Map<string, { status: UserAuthStatus; expiresAt: number }>();
 let lastPruneAt = 0;
-/** The latest sign-in of any session in use, in whole seconds. It lies ahead once the clock has been set back. */
-let latestSignIn = 0;
 
 /** Null when there is no such user. Up to 30 seconds old unless `fresh`. */
 export function getUserAuthStatus(userId: string, { fresh = false } = {}): UserAuthStatus | null {
@@ -43,16 +42,17 @@ export function invalidateUserAuthCache(userId: string): void {
 export function clearUserAuthCache(): void {
   cache.clear();
   lastPruneAt = 0;
-  latestSignIn = 0;
 }
 
-/** Whether the user signed in before their last change of credentials. Both count in whole seconds. */
-export function isTokenStale(signedInAt: number | undefined, tokensValidAfter: string | null | undefined): boolean {
-  return signedInAt !== undefined && signedInAt < secondOf(tokensValidAfter);
-}
-
-export function noteSignIn(signedInAt: number | undefined): void {
-  latestSignIn = Math.max(latestSignIn, signedInAt ?? 0);
+/**
+ * Whether the user signed in before their last change of credentials. Both count in whole seconds. The time of a sign-in may
+ * be from a clock that ran ahead, so the token must also know of that change.
+ */
+export function isTokenStale(claims: SignInClaims, tokensValidAfter: string | null | undefined): boolean {
+  const signedInAt = signInTimeOf(claims);
+  const changedAt = secondOf(tokensValidAfter);
+  if (signedInAt === undefined || signedInAt === changedAt) return false;
+  return signedInAt < changedAt || (claims.valid_after !== undefined && secondOf(claims.valid_after) < changedAt);
 }
 
 /**
@@ -64,13 +64,10 @@ export function signInTimeAhead(tokensValidAfter: string | null | undefined): nu
   return changedAt > currentSecond() ? changedAt : undefined;
 }
 
-/**
- * The time of a change of credentials. When the clock has been set back, it is still later than the last change and than
- * every sign-in whose session has been used since the register started.
- */
+/** The time of a change of credentials. It is later than the last one, also when the clock has been set back. */
 export function credentialsChangeTime({ tokens_valid_after }: Pick<UserRow, 'tokens_valid_after'>): string {
-  const latest = Math.max(latestSignIn, secondOf(tokens_valid_after));
-  return latest > currentSecond() ? toDbTimestamp((latest + 1) * 1000) : now();
+  const changedAt = secondOf(tokens_valid_after);
+  return changedAt > currentSecond() ? toDbTimestamp((changedAt + 1) * 1000) : now();
 }
 
 const currentSecond = () => Math.floor(Date.now() / 1000);

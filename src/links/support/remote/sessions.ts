@@ -29,7 +29,11 @@ export interface SupportSession {
 
 const sessions = new Map<string, SupportSession>();
 
-const isLive = (session: SupportSession) => Date.parse(session.expiresAt) > Date.now();
+/** One with more than a whole session left was opened before the clock was set back, and ends. */
+function isLive({ expiresAt }: SupportSession): boolean {
+  const left = Date.parse(expiresAt) - Date.now();
+  return left > 0 && left <= MAX_SESSION_MS;
+}
 
 export function openSupportSession(
   sid: string,
