@@ -59,7 +59,8 @@ it('gives each outside device its own budget under one ceiling, and made-up toke
 it('ends a lock and a spent budget when the clock is set back, and does not stretch them', async () => {
   const till = from('192.168.1.20');
   await statuses(5, () => signIn('server', 'wrong', till));
-  const ask = () => shop.owner.get('/api/health', OUTSIDE);
+  // A budget belongs to a session where there is one, and the clock decides whether there is.
+  const ask = () => shop.anonymous.get('/api/health', OUTSIDE);
   expect([(await signIn('server', PASSWORD, till)).status, await statuses(3, ask)]).toEqual([429, [200, 200, 429]]);
   clock.advance({ hours: -2 });
   expect([(await signIn('server', PASSWORD, till)).status, await statuses(3, ask)]).toEqual([200, [200, 200, 429]]);
