@@ -16,8 +16,8 @@ export class Outage {
     return this.#isRepeating;
   }
 
-  /** The level at which to log this failure. */
-  levelOf(cause: string): keyof typeof log {
+  /** Gives the level at which to log the failure. */
+  noteFailure(cause: string): keyof typeof log {
     this.#isRepeating = this.#causes.has(cause) || this.#causes.size >= MAX_CAUSES;
     if (this.#isRepeating) return 'debug';
     this.#causes.add(cause);

@@ -97,7 +97,7 @@ function recordFailure(message: TelegramOutboxRow, error: unknown): RunControl {
   const last_error = redactedErrorText(error);
   updateMessage(message.id, { attempts, status: givingUp ? 'failed' : 'pending', next_attempt_at: dueAt, last_error });
   const attempt = `attempt ${attempts}/${TELEGRAM_MAX_ATTEMPTS}${givingUp ? ', giving up' : ''}`;
-  const level = givingUp ? 'warn' : outage.levelOf(last_error);
+  const level = givingUp ? 'warn' : outage.noteFailure(last_error);
   log[level](`[Telegram] Delivery of message ${message.id} failed (${attempt}): ${last_error}`);
   return throttled ? 'end' : 'go on';
 }

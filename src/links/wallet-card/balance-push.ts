@@ -53,7 +53,7 @@ function prepareBatch() {
 }
 
 function settleFailure({ sentRows }: Batch, code: string): void {
-  log[outage.levelOf(code)]('[WalletCard] send failed:', code);
+  log[outage.noteFailure(code)]('[WalletCard] send failed:', code);
   withTxn(() => {
     for (const row of sentRows) backOff(row, code);
     writeState('lastError', code);

@@ -82,7 +82,7 @@ function clearFeedError(): void {
 /** A key that merely lacks the right to read the feed can still push balances. */
 function recordFeedError(error: unknown): void {
   const { message: code, status } = asWalletCardError(error);
-  log[feedOutage.levelOf(code)]('[WalletCard] reading new cards failed:', code);
+  log[feedOutage.noteFailure(code)]('[WalletCard] reading new cards failed:', code);
   if (status === 401) writeState('lastError', KEY_INVALID);
   else if (status === 403) writeState('lastError', FEED_FORBIDDEN);
   else if (code !== 'offline') writeState('lastError', FEED_UNREACHABLE);

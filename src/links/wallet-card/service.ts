@@ -77,7 +77,7 @@ async function exchange({ url, key }: WalletCardConfig, path: string, body: obje
   } catch (error) {
     // Only the kind of error: its message may quote a header, and with it the key.
     const kind = error instanceof Error ? error.name : 'error';
-    log[outage.levelOf(kind)]('[WalletCard] request failed:', kind);
+    log[outage.noteFailure(kind)]('[WalletCard] request failed:', kind);
     throw new WalletCardError(isOfflineMode() ? 'offline' : 'network');
   }
 }

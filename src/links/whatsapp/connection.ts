@@ -1,5 +1,6 @@
 /** Keeps one socket open: starts it, follows its state, and reconnects it unless WhatsApp has ended the link. */
 import { EventEmitter, once } from 'node:events';
+import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { upsertSetting } from '../../db/settings/settings-store.ts';
 import { envFlag } from '../../platform/environment.ts';
 import { isOfflineMode } from '../../platform/offline-mode.ts';
@@ -14,15 +15,7 @@ import { dropSocket, isActiveSocket, isMessagingOn, service, setLastError, setTi
 import { receiveStatusUpdates } from './statuses.ts';
 import { after } from './timing.ts';
 import { resolveWaWebVersion } from './version.ts';
-import {
-  abortable,
-  ignore,
-  inBackground,
-  inDatabase,
-  isCancelled,
-  throwIfCancelled,
-  trackWhatsAppWork,
-} from './work.ts';
+import { abortable, ignore, inBackground, isCancelled, throwIfCancelled, trackWhatsAppWork } from './work.ts';
 
 const RECONNECT_DELAY_MS = 5000;
 const FIRST_QR_PATIENCE_MS = 20_000;
@@ -182,7 +175,11 @@ function onClosed(error: unknown): void {
   const reason = sanitizeLogText(error);
   dropSocket();
   service.state = 'disconnected';
-  logWhatsApp(outage.levelOf(`${statusCode} ${reason}`), 'connection_state', { state: 'closed', statusCode, reason });
+  logWhatsApp(outage.noteFailure(`${statusCode} ${reason}`), 'connection_state', {
+    state: 'closed',
+    statusCode,
+    reason,
+  });
 
   if (statusCode === LOGGED_OUT_STATUS) {
     setConnectedPhone(null);
@@ -211,6 +208,6 @@ function setConnectedPhone(phone: string | null): void {
   service.connectedPhone = phone;
   inBackground(
     'connected_phone_write_failed',
-    inDatabase(() => upsertSetting('whatsapp_connected_phone', phone ?? '')),
+    withDatabaseRequest(() => upsertSetting('whatsapp_connected_phone', phone ?? '')),
   );
 }

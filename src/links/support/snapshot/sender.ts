@@ -102,5 +102,5 @@ function recordFailure(message: string): void {
     last_error: message.slice(0, MAX_ERROR_LENGTH),
     last_error_code: errorCodeFor(message),
   }));
-  log[outage.levelOf(message)](`[SupportSnapshot] Not sent (attempt ${attempts}): ${message}`);
+  log[outage.noteFailure(message)](`[SupportSnapshot] Not sent (attempt ${attempts}): ${message}`);
 }

@@ -59,7 +59,7 @@ async function deliver(
     // Redacted, because a ticket's status is answered before sign-in.
     const error = redactedErrorText(failure);
     ticketRows.markFailed(id, { attempts, dueAt, error });
-    log[outage.levelOf(error)](`[SupportTelegram] Ticket delivery failed (attempt ${attempts}): ${error}`);
+    log[outage.noteFailure(error)](`[SupportTelegram] Ticket delivery failed (attempt ${attempts}): ${error}`);
     return throttled ? 'end' : 'go on';
   }
 }
