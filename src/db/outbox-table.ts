@@ -1,12 +1,15 @@
-import { DAY_MS } from '../rules/durations.ts';
+import { HOUR_MS } from '../rules/durations.ts';
 import { sql } from './sql.ts';
 import { now, toDbTimestamp } from './timestamps.ts';
 
-/** For the columns and parameters of `dueTimes`. No sender waits for a day: such a time is from a clock that ran ahead. */
-export const IS_DUE = '(next_attempt_at IS NULL OR next_attempt_at <= @now OR next_attempt_at > @dayAhead)';
+/** The longest wait that a sender may store. A time that lies further ahead is from a clock that ran ahead. */
+export const MAX_WAIT_MS = HOUR_MS;
+
+/** Takes the parameters of `dueTimes`. */
+export const IS_DUE = '(next_attempt_at IS NULL OR next_attempt_at <= @now OR next_attempt_at > @latest)';
 
 export function dueTimes() {
-  return { now: now(), dayAhead: toDbTimestamp(Date.now() + DAY_MS) };
+  return { now: now(), latest: toDbTimestamp(Date.now() + MAX_WAIT_MS) };
 }
 
 /** The columns in which every outbox tracks a delivery. */

@@ -273,13 +273,26 @@ describe('delivery', () => {
     ]);
   });
 
-  it('does not wait for a day on which a try failed while the clock ran ahead', async () => {
+  it('waits for an hour when it is told to wait for a day', async () => {
     const bot = await sendingByHand();
-    clock.advance({ days: 400 });
+    queue('hello');
+    bot.script.push({ status: 429, parameters: { retry_after: 100_000 } });
+    const sent = [];
+    for (const minutes of [0, 59, 1]) {
+      clock.advance({ minutes });
+      await telegramSender.runOnce();
+      sent.push(bot.texts().length);
+    }
+    expect(sent).toEqual([0, 0, 1]);
+  });
+
+  it('does not wait for an hour in which a try failed while the clock ran ahead', async () => {
+    const bot = await sendingByHand();
+    clock.advance({ hours: 12 });
     queue('hello');
     bot.script.push({ status: 502 });
     await telegramSender.runOnce();
-    clock.advance({ days: -400 });
+    clock.advance({ hours: -12 });
     await telegramSender.runOnce();
     expect(bot.texts()).toEqual(['hello']);
   });

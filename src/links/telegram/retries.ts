@@ -1,9 +1,9 @@
+import { MAX_WAIT_MS } from '../../db/outbox-table.ts';
 import { toDbTimestamp } from '../../db/timestamps.ts';
 import { backoffMs } from '../../rules/backoff.ts';
-import { HOUR_MS } from '../../rules/durations.ts';
 import { TelegramApiError } from './errors.ts';
 
-const telegramBackoffMs = (attempts: number) => backoffMs({ firstMs: 30_000, maxMs: HOUR_MS }, attempts);
+const telegramBackoffMs = (attempts: number) => backoffMs({ firstMs: 30_000, maxMs: MAX_WAIT_MS }, attempts);
 
 interface Retry {
   readonly dueAt: string;
@@ -11,9 +11,10 @@ interface Retry {
   readonly throttled: boolean;
 }
 
+/** When the Bot API asks for more than the longest wait, it is asked again after that one. */
 export function retryAfterFailure(error: unknown, attempts: number): Retry {
   const askedSeconds = error instanceof TelegramApiError ? error.retryAfterSeconds : null;
-  const delayMs = askedSeconds === null ? telegramBackoffMs(attempts) : askedSeconds * 1000;
+  const delayMs = askedSeconds === null ? telegramBackoffMs(attempts) : Math.min(askedSeconds * 1000, MAX_WAIT_MS);
   return { dueAt: toDbTimestamp(Date.now() + delayMs), throttled: askedSeconds !== null };
 }
 
