@@ -38,8 +38,8 @@ async function startBusy() {
 }
 
 it.each([
-  ['EADDRINUSE', 10, '[Server] Failed to bind to any port after 10 attempts starting from 3001. Set PORT to'],
-  ['EACCES', 10, '[Server] Failed to bind to any port after 10 attempts starting from 3001. Set PORT to'],
+  ['EADDRINUSE', 10, 'after 10 attempts starting from 3001. Set PORT to a port that is free'],
+  ['EACCES', 10, 'after 10 attempts starting from 3001. Set PORT to a port that this user may open'],
   ['EMFILE', 1, 'refused'],
 ])('gives up on %s after %i ports', async (code, attempts, message) => {
   vi.stubEnv('PORT', '');

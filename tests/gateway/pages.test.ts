@@ -20,10 +20,7 @@ for (const file of [
   'frontend-out/.well-known/app.txt',
   'frontend-out/sw.js',
   'frontend-out/_next/static/chunks/4bd1b696.js',
-  'frontend-out/assets/index-Ab3_Ef9h.js',
-  'frontend-out/assets/index-Cv0Skc-m.js',
-  'frontend-out/assets/terrace-IMG_1234.jpg',
-  'frontend-out/assets/large-icon-512.png',
+  'frontend-out/assets/logo-DarkMode.svg',
   'frontend-out/orders/index.html',
   'frontend-out/orders/__next.orders/page.txt',
   'frontend-out/kds-standalone/index.html',
@@ -75,15 +72,12 @@ it.each(['server', 'kds', 'serverApp'] as const)('the %s listener never confirms
   }
 });
 
-it('lets browsers keep only the files that have a hash in their names', async () => {
+it('lets browsers keep only the files that the build has named by their content', async () => {
   const lifetimes = Object.entries({
     '/_next/static/chunks/4bd1b696.js': 'public, max-age=31536000, immutable',
-    '/assets/index-Ab3_Ef9h.js': 'public, max-age=31536000, immutable',
-    '/assets/index-Cv0Skc-m.js': 'public, max-age=31536000, immutable',
     // A script of another build is answered with a page.
-    '/assets/index-Zy8xWv1u.js': 'no-store',
-    '/assets/large-icon-512.png': 'no-store',
-    '/assets/terrace-IMG_1234.jpg': 'no-store',
+    '/_next/static/chunks/9c2e07af.js': 'no-store',
+    '/assets/logo-DarkMode.svg': 'no-store',
     '/sw.js': 'no-store',
     '/orders': 'no-store',
   });

@@ -88,13 +88,15 @@ export class Listener {
         return;
       } catch (error) {
         const code = errorCode(error);
-        if (code !== 'EADDRINUSE' && code !== 'EACCES') throw error;
+        const isForbidden = code === 'EACCES';
+        if (code !== 'EADDRINUSE' && !isForbidden) throw error;
         if (port + 1 - basePort === MAX_BIND_ATTEMPTS) {
           const message = `${tag} Failed to bind to any port after ${MAX_BIND_ATTEMPTS} attempts starting from ${basePort}`;
           log.error(message);
-          throw new StartupError(`${message}. Set ${portVariable(name)} to a port that is free, and start again.`);
+          const usable = isForbidden ? 'that this user may open (on Linux, from 1024 up)' : 'that is free';
+          throw new StartupError(`${message}. Set ${portVariable(name)} to a port ${usable}, and start again.`);
         }
-        log.info(`${tag} Port ${port} in use (${code}), trying ${port + 1}`);
+        log.info(`${tag} Port ${port} ${isForbidden ? 'forbidden' : 'in use'} (${code}), trying ${port + 1}`);
       }
     }
   }

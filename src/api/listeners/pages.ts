@@ -9,13 +9,15 @@ import { staticRouteRateLimit } from '../http/rate-limits.ts';
 
 const DATA_FILE_MARKER = '__next.';
 
-/**
- * The names in which Next and Vite put a hash of the content: such a file never changes. A small letter and a capital
- * within a word tell a hash from a name that somebody chose, such as "icon-512.png" or "IMG_1234.jpg".
- */
-const HASHED_FILE = /^\/_next\/static\/|^\/assets\/.*-(?=[\w-]{0,7}[a-z])(?=[\w-]{0,6}\w[A-Z])[\w-]{8}\.\w+$/;
+/** Every file below it has a hash of its content in its path, and so never changes. No other name is proof of that. */
+const BUILT_FILES = '/_next/static/';
 const KEEP = 'public, max-age=31536000, immutable';
 const NEVER_KEEP = 'no-store';
+
+/** For whoever has no front end, and may not know that there is one. */
+const HOW_TO_GET_PAGES =
+  'The pages of the till, the kitchen and the waiters are a separate product, the front end. To have them here, build ' +
+  'it, put it where "The screens" in docs/configuration.md says, and restart the application.';
 
 /** How one listener presents the front end's static export, which all three share. */
 export interface Site {
@@ -35,7 +37,7 @@ export interface Site {
 export function servePages(app: Express, site: Site): void {
   const folder = getFrontendDir();
   if (!folder) {
-    log.warn(`${site.tag} Static build not found. Build the front end and restart the application.`);
+    log.warn(`${site.tag} Static build not found. ${HOW_TO_GET_PAGES}`);
     app.get('/', (_req, res) => res.send(missingBuildPage(site.missingHeading)));
     return;
   }
@@ -48,7 +50,7 @@ export function servePages(app: Express, site: Site): void {
       dotfiles: 'allow',
       index: false,
       redirect: false,
-      setHeaders: (res) => res.set('Cache-Control', HASHED_FILE.test(res.req.path) ? KEEP : NEVER_KEEP),
+      setHeaders: (res) => res.set('Cache-Control', res.req.path.startsWith(BUILT_FILES) ? KEEP : NEVER_KEEP),
     }),
   );
   if (site.home) app.get('/', (_req, res) => res.redirect(`/${site.home}`));
@@ -112,7 +114,7 @@ function missingBuildPage(heading: string): string {
   <head><meta charset="utf-8"><title>${heading}</title></head>
   <body style="font-family: sans-serif; padding: 2rem">
     <h1>${heading}</h1>
-    <p>The register is running, but its screens were not found. Build the front end, then restart the application.</p>
+    <p>The register is running. ${HOW_TO_GET_PAGES}</p>
   </body>
 </html>
 `;
