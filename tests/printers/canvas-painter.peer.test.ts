@@ -46,6 +46,15 @@ it.each(['ởữ', 'ңҷ', 'λψ', 'ژے', 'שם', 'कह', 'কহ', 'กฮ',
   },
 );
 
+it.each(['έε', 'śs', 'řr'])('keeps the accent of %s on its letter', ([accented = '', plain = '']) => {
+  expect(rightEdge(dotsOf(`Ж${accented}`)) - rightEdge(dotsOf(`Ж${plain}`))).toBeLessThan(5);
+});
+
+it("draws Chinese characters in the forms of the shop's language", () => {
+  const forms = ['zh-CN', 'zh-TW', 'ja-JP'].map((language) => dotsOf('直，骨', { language }).join(''));
+  expect(new Set(forms).size).toBe(3);
+});
+
 it('joins Arabic letters, and starts them at the left edge', () => {
   const joined = rightEdge(dotsOf('سسسس', { direction: 'rtl' }));
   expect(joined).toBeLessThan(rightEdge(dotsOf([...'سسسس'].join('\u200C'), { direction: 'rtl' })));

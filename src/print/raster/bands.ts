@@ -25,6 +25,8 @@ export interface RasterCapabilities {
   readonly maxBandHeight: number;
   readonly modes: readonly RasterMode[];
   readonly font?: RasterFont;
+  /** The language whose forms Chinese characters take, as they differ between China, Taiwan and Japan. */
+  readonly language?: string;
 }
 
 export interface RasterBand {

@@ -64,6 +64,7 @@ export function requestForRasterLine(
     widthDots: (align === 'left' && raster.lineDots) || raster.widthDots,
     maxBandHeight: raster.maxBandHeight,
     direction: RTL_TEXT.test(text) ? 'rtl' : 'ltr',
+    language: raster.language,
     align,
     ...(row.layout && { layout: withMarkedColumns(row.layout) }),
     style: STYLE_PRECEDENCE.find((style) => styles.includes(style)) ?? 'normal',

@@ -42,6 +42,8 @@ export interface RasterRenderRequest {
   widthDots: number;
   maxBandHeight: number;
   direction: TextDirection;
+  /** Whose forms Chinese characters take. */
+  language?: string;
   align?: 'left' | 'center';
   /** Painted instead of `text`. */
   layout?: RasterLineLayout;
@@ -125,6 +127,7 @@ export function isRasterRenderRequest(value: unknown): value is RasterRenderRequ
     isCountUpTo(value.widthDots, MAX_RASTER_WIDTH_DOTS) &&
     isCountUpTo(value.maxBandHeight, DEFAULT_RASTER_MAX_BAND_HEIGHT) &&
     isOneOf(['ltr', 'rtl'], value.direction) &&
+    isOneOf(['undefined', 'string'], typeof value.language) &&
     isOneOf([undefined, 'left', 'center'], value.align) &&
     (layout === undefined || isLayout(layout)) &&
     isStyle(value.style) &&

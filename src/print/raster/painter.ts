@@ -55,14 +55,21 @@ export function paintRasterRequest(
   const OPENING_BRACKET = /\p{Ps}/u;
   const SCRIPT_WITHOUT_BLANKS = /^[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u;
   const RTL_TEXT = /[\u0590-\u08FF\uFB50-\uFEFF]/;
+  const CHINESE = ['PingFang SC', 'Microsoft YaHei', 'Noto Sans CJK SC'];
+  const TAIWANESE = ['PingFang TC', 'Microsoft JhengHei', 'Noto Sans CJK TC', 'Noto Sans TC'];
+  const JAPANESE = ['Hiragino Sans', 'Yu Gothic', 'Noto Sans CJK JP'];
+  const { language = '' } = request;
   const FAMILIES = [
-    ['Segoe UI'],
+    // Ahead of the Chinese fonts, which have some accented Latin and Greek letters only in parts.
+    ['Segoe UI', 'Noto Sans'],
     ['Noto Sans Bengali', 'Nirmala UI', 'Vrinda', 'Bangla Sangam MN'],
     ['Noto Sans Devanagari', 'Kohinoor Devanagari', 'Devanagari Sangam MN'],
     ['Noto Sans Thai', 'Leelawadee UI', 'Thonburi'],
-    ['PingFang SC', 'Microsoft YaHei', 'Noto Sans CJK SC'],
-    ['PingFang TC', 'Microsoft JhengHei', 'Noto Sans CJK TC', 'Noto Sans TC'],
-    ['Noto Sans'],
+    // Each of these has nearly all Chinese characters, in the forms that its own readers expect.
+    language.startsWith('ja') ? JAPANESE : [],
+    /^zh-(?:TW|HK|MO)/i.test(language) ? TAIWANESE : [],
+    CHINESE,
+    TAIWANESE,
   ].flat();
 
   const { requestId, widthDots, financial } = request;
@@ -241,11 +248,13 @@ export function paintRasterRequest(
 
   /** A line grows when its marks need more room, as the stacked ones of Vietnamese, Thai and Arabic do. */
   function placeLines(context: PaintingContext, lines: Cell[][]): PlacedLine[] {
+    // Fonts round their marks to whole dots, so at double height one may reach half a dot further than it does here.
+    const spare = (scaleY - 1) / 2;
     let bottom = 0;
     return lines.map((cells) => {
       const inks = cells.map(({ text }) => context.measureText(text));
-      const above = Math.max(ABOVE_BASELINE, ...inks.map((ink) => ink.actualBoundingBoxAscent ?? 0));
-      const below = Math.max(BELOW_BASELINE, ...inks.map((ink) => ink.actualBoundingBoxDescent ?? 0));
+      const above = Math.max(ABOVE_BASELINE, ...inks.map((ink) => (ink.actualBoundingBoxAscent ?? 0) + spare));
+      const below = Math.max(BELOW_BASELINE, ...inks.map((ink) => (ink.actualBoundingBoxDescent ?? 0) + spare));
       const baseline = bottom + Math.ceil(above);
       bottom = baseline + Math.ceil(below);
       return { cells, baseline, bottom };
