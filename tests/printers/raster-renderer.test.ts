@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { openCanvasSurface } from '../../src/platform/raster/canvas-surface.ts';
 import { openWindowSurface } from '../../src/platform/raster/window-surface.ts';
 import { buildBillDocument } from '../../src/print/documents/bill.ts';
@@ -41,11 +42,25 @@ function answerTo(requestId: unknown, widthDots = 1, pixels = new Uint8Array(wid
 const listening = ({ bridge }: HiddenWindow) => bridge.onRequest(() => {});
 const crashing = ({ bridge, webContents }: HiddenWindow) =>
   bridge.onRequest(() => webContents.emit('render-process-gone'));
+/** Of the latest row that `painting` drew. */
+let drawnIn: unknown;
 const painting = ({ bridge }: HiddenWindow) =>
   bridge.onRequest((message) => {
-    const { requestId, widthDots } = fieldsOf(fieldsOf(message).request);
+    const { requestId, widthDots, language } = fieldsOf(fieldsOf(message).request);
+    drawnIn = language;
     bridge.sendResult(answerTo(requestId, Number(widthDots)));
   });
+
+const WEB_USB_OPTIONS = {
+  currency: 'USD',
+  currencySymbol: '$',
+  trimDecimals: false,
+  columns: 32,
+  language: 'en',
+  locale: 'en-US',
+  useUnicode: false,
+  arabicShaping: false,
+};
 
 afterEach(() => {
   destroySharedRasterRenderer();
@@ -80,6 +95,7 @@ describe('the renderer', () => {
 
   it.each<[string, typeof page]>([
     ['Raster surface readiness timed out', () => {}],
+    ['Raster rendering timed out', listening],
     [
       'Raster surface failed to load (-2): ERR_FAILED',
       ({ webContents }) => webContents.emit('did-fail-load', {}, -2, 'ERR_FAILED'),
@@ -96,6 +112,15 @@ describe('the renderer', () => {
     expect((await render()).ok).toBe(true);
   });
 
+  it('gives a surface less time when the one before it hung', async () => {
+    page = listening;
+    for (const wait of [15_000, 5000, 5000]) {
+      const answer = render();
+      await vi.advanceTimersByTimeAsync(wait);
+      expect(await answer).toMatchObject({ detail: 'Raster rendering timed out' });
+    }
+  });
+
   it('closes its window five minutes after the last request', async () => {
     page = painting;
     const renderer = getSharedRasterRenderer();
@@ -105,6 +130,21 @@ describe('the renderer', () => {
     expect(window.isDestroyed()).toBe(false);
     await vi.advanceTimersByTimeAsync(1);
     expect(window.isDestroyed()).toBe(true);
+  });
+
+  it('does not keep a guest waiting for images when text can say the same', async () => {
+    page = listening;
+    const items = [{ productName: 'Kött', quantity: 1, unitPrice: 10, total: 10, addons: [], specialInstructions: '' }];
+    const business = { name: 'Corner' };
+    const document = buildBillDocument(billData({ order: { items }, business }), contextOf('en'));
+    const printed = rasterizePrintDocumentForWebUsb(document, 'classic', 'unknown', {
+      ...WEB_USB_OPTIONS,
+      locale: 'sv-SE',
+    });
+    await vi.advanceTimersByTimeAsync(5000);
+    const result = await printed;
+    expect(result).toMatchObject({ ok: true, rasterSelected: false, rasterFailed: true });
+    expect(result.ok && printOnPaper(result.data).text.join('\n')).toMatch(/^Koett +1 /m);
   });
 
   it('does not wait for a canvas library that cannot load', async () => {
@@ -121,6 +161,7 @@ describe('printing', () => {
   const print = (what: string, body: object) => shop.owner.post(`/api/printers/print-${what}`, body);
 
   it('refuses a receipt whose money row cannot be drawn, and prints it once the surface is back', async () => {
+    upsertSettings({ business_name: 'Café Müller' });
     const printer = await connectPrinter(shop.owner);
     const { bill } = await sell(shop.owner, [line(await addProduct(shop.owner, { name: 'Борщ' }))]);
     page = crashing;
@@ -129,12 +170,48 @@ describe('printing', () => {
     expect(refused.body.error).toMatch(/^Receipt not printed.*Борщ.*Raster renderer process exited/);
     expect((await print('menu', {})).body.error).toBe('Menu raster rendering failed');
     const preview = await print('bill', { billId: bill.id, preview: true }).ok();
-    expect(preview).toMatchObject({ text: expect.stringMatching(/^ +Corner Café.*Борщ/s), warnings: [] });
+    expect(preview).toMatchObject({ text: expect.stringMatching(/^ +Café Müller.*Борщ/s), warnings: [] });
 
     page = painting;
     expect(await print('bill', { billId: bill.id }).ok()).toEqual({ success: true, warnings: [] });
     expect((await printer.nextPaper()).images.length).toBeGreaterThanOrEqual(2);
     expect(printer.jobs).toHaveLength(1);
+  });
+
+  it.each([
+    ['TR', 'tr', 'tr'],
+    ['HU', 'en', 'hu-HU'],
+    ['CH', 'fr', 'fr'],
+    ['JP', 'en', 'ja-JP'],
+    ['CH', 'en', undefined],
+    ['AL', 'sq', undefined],
+    ['US', 'en', undefined],
+  ])(
+    'draws "Köfte" for a shop in %s that is run in "%s", or else writes "Koefte" (%s)',
+    async (country, language, expected) => {
+      upsertSettings({ country, language, business_name: 'Corner' });
+      const printer = await connectPrinter(shop.owner);
+      const order = await placeOrder(shop.owner, [line(await addProduct(shop.owner, { name: 'Köfte' }))]);
+      page = painting;
+      drawnIn = undefined;
+      await print('payment-ticket', { orderId: order.id }).ok();
+      const { text } = await printer.nextPaper();
+      expect([drawnIn, text.join('\n').includes('1x Koefte')]).toEqual([expected, !expected]);
+    },
+  );
+
+  it('spells letters and currency signs that cannot be drawn, and refuses no paper for them', async () => {
+    upsertSettings({ country: 'FI', currency: 'EUR', business_name: 'Köz' });
+    const printer = await connectPrinter(shop.owner);
+    const { order, bill } = await sell(shop.owner, [line(await addProduct(shop.owner, { name: 'Köfte' }))]);
+    expect((await print('bill', { billId: bill.id, preview: true }).ok()).text).toMatch(/^Köfte +1 +€5,00$/m);
+    page = crashing;
+    expect(await print('bill', { billId: bill.id }).ok()).toEqual({ success: true, warnings: [] });
+    expect((await printer.nextPaper()).text.join('\n')).toMatch(/^Koez\n.*^Koefte +1 +EUR5,00\n/ms);
+    expect(await print('menu', {}).ok()).toMatchObject({ warnings: [] });
+    expect((await printer.nextPaper()).text.join('\n')).toMatch(/^Koefte\.+5,00 EUR$/m);
+    expect(await print('delivery-slip', { orderId: order.id }).ok()).toEqual({ success: true, warnings: [] });
+    expect((await printer.nextPaper()).text.join('\n')).toMatch(/^PAID: Cash \(Total: 5,00 EUR\)$/m);
   });
 
   it('prints a receipt without its store name, and says so, when only that cannot be drawn', async () => {
@@ -168,15 +245,21 @@ describe('printing', () => {
     expect(refused).toMatchObject({ ok: false, failureClass: 'unsupported' });
     expect(refused.detail).toMatch(/^Receipt not printed.*Борщ.*Raster renderer process exited/);
     expect(printer.jobs).toHaveLength(2);
+
+    page = painting;
+    upsertSettings({ country: 'SE', business_name: 'Corner' });
+    await closeOf('Köttbullar', 'Ann');
+    expect((await printer.nextPaper()).images).toHaveLength(1);
   });
 
   it('draws the foreign names on a payment ticket, which prints without them when they cannot be drawn', async () => {
+    upsertSettings({ business_name: 'Corner' });
     const printer = await connectPrinter(shop.owner);
     const order = await placeOrder(shop.owner, [line(await addProduct(shop.owner, { name: 'Борщ' }))]);
     page = painting;
     expect(await print('payment-ticket', { orderId: order.id }).ok()).toEqual({ success: true, warnings: [] });
     const drawn = await printer.nextPaper();
-    expect([drawn.images.length, drawn.text.join('\n')]).toEqual([2, expect.not.stringContaining('[UNSUPPORTED]')]);
+    expect([drawn.images.length, drawn.text.join('\n')]).toEqual([1, expect.not.stringContaining('[UNSUPPORTED]')]);
 
     page = crashing;
     destroySharedRasterRenderer();
@@ -187,8 +270,7 @@ describe('printing', () => {
 
   it("draws a screen's bill for the till's own printer, or refuses it", async () => {
     const document = buildBillDocument(billData(), contextOf('en'));
-    const money = { currency: 'KGS', currencySymbol: 'сом', trimDecimals: false };
-    const options = { ...money, columns: 32, language: 'en', locale: 'en-US', useUnicode: false, arabicShaping: false };
+    const options = { ...WEB_USB_OPTIONS, currency: 'KGS', currencySymbol: 'сом' };
     page = crashing;
     expect(await rasterizePrintDocumentForWebUsb(document, 'compact', 'unknown', options)).toEqual({
       ok: false,

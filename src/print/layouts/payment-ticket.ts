@@ -1,12 +1,11 @@
 /** What a guest takes to the payment counter. Its texts are English in every store. */
 import { parseSqlTimestamp } from '../../rules/business-date.ts';
 import type { RegionalSnapshot } from '../../rules/regional/regional-snapshot.ts';
-import { GENERIC_THERMAL_CAPABILITIES, type ThermalCapabilities, textAsSent } from '../escpos/capabilities.ts';
-import { isAscii } from '../escpos/code-pages.ts';
+import { GENERIC_THERMAL_CAPABILITIES, type ThermalCapabilities } from '../escpos/capabilities.ts';
 import { buildEscPosQrCode } from '../escpos/qr-code.ts';
 import { displayCellWidth, wrapToDisplayCells } from '../text/display-cells.ts';
 import { bold, centered, rawBytesLine, safePrinterText } from '../text/tokens.ts';
-import { isRasterBound, ruleOf } from './fitting.ts';
+import { isRasterBound, normalizeText, ruleOf } from './fitting.ts';
 import { financialRows } from './money-rows.ts';
 import { moneyFormat } from './money-text.ts';
 import { summaryLayout } from './receipt-rows.ts';
@@ -48,7 +47,8 @@ export function layOutPaymentTicket(ticket: PaymentTicket, options: PaymentTicke
     const lines = financialRows(label, value, columns, capabilities ?? AS_WRITTEN);
     return { ...rowOf(`${label} ${value.trimStart()}`, lines), layout: summaryLayout(label, value) };
   };
-  const textOf = capabilities ? inAsciiWherePossible : safePrinterText;
+  const textOf = (text: string) =>
+    capabilities ? normalizeText(safePrinterText(text), capabilities) : safePrinterText(text);
   const nameOf = (name: string) =>
     capabilities ? thermalSafeText(textOf(name), UNSUPPORTED_METADATA_PLACEHOLDER, options) : textOf(name);
   const wrap = (text: string) => {
@@ -82,13 +82,6 @@ export function layOutPaymentTicket(ticket: PaymentTicket, options: PaymentTicke
     ...wrap(ticketText).map(centered),
     '',
   ]);
-}
-
-/** Most text needs no code page and no image, and so prints alike on every printer. */
-function inAsciiWherePossible(text: string): string {
-  const written = safePrinterText(text);
-  const sent = textAsSent(written, GENERIC_THERMAL_CAPABILITIES);
-  return isAscii(sent) ? sent : written;
 }
 
 /** A ticket number that is wider than the line breaks after its prefix or its last hyphen, not among its digits. */

@@ -39,9 +39,10 @@ export function printPaymentTicket(
 /** Tickets print at normal size on every printer, and select a code page only for a line that needs one. */
 function ticketPaper(printer: PrintTarget, options: TextOptions): PaperOptions {
   const paper = paperFor(printer, options);
-  const codePages = ['ascii' as const, ...paper.capabilities.encoding.codePages];
-  const encoding = { codePages, preferredCodePage: 'ascii' as const };
-  return { ...paper, capabilities: { ...paper.capabilities, textSize: undefined, encoding } };
+  const { encoding } = paper.capabilities;
+  const codePages = ['ascii' as const, ...encoding.codePages];
+  const asNeeded = { ...encoding, codePages, preferredCodePage: 'ascii' as const };
+  return { ...paper, capabilities: { ...paper.capabilities, textSize: undefined, encoding: asNeeded } };
 }
 
 function regionalOrDollars() {

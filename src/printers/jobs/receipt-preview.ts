@@ -1,4 +1,9 @@
 /** A receipt for the screen. It needs neither a connected printer nor the raster surface. */
+import {
+  GENERIC_THERMAL_CAPABILITIES,
+  isThermalTextRepresentable,
+  normalizeThermalText,
+} from '../../print/escpos/capabilities.ts';
 import { escPosToText } from '../../print/escpos/preview.ts';
 import { rasterCapabilityEnabled } from '../../print/raster/bands.ts';
 import { displayCellWidth } from '../../print/text/display-cells.ts';
@@ -21,9 +26,10 @@ export function previewReceipt(receipt: Receipt, printer: PrintTarget) {
 }
 
 /** A preview that includes the lines which will print as images, without their warnings. Undefined if none will. */
-function previewReceiptText({ paper, warnings: nativeWarnings }: PreparedReceipt, receipt: Receipt) {
-  if (nativeWarnings.length === 0 || !rasterCapabilityEnabled(paper.capabilities)) return undefined;
+function previewReceiptText({ paper }: PreparedReceipt, receipt: Receipt) {
+  if (!rasterCapabilityEnabled(paper.capabilities)) return undefined;
   const { lines, warnings, columns = paper.columns } = receiptDocumentLines(receipt, paper);
+  if (lines.every((line) => isThermalTextRepresentable(stripTokens(line), paper.capabilities))) return undefined;
   const shown = lines
     .filter((line) => !PREVIEW_CONTROL_LINE_RE.test(line))
     .map((line) => {
@@ -35,7 +41,7 @@ function previewReceiptText({ paper, warnings: nativeWarnings }: PreparedReceipt
   return { text: shown.join('\n'), warnings: warnings.filter(({ text }) => !shownKeys.has(lineKey(text))) };
 }
 
-/** Keeps only digits and non-ASCII letters, because a warning may have ASCII where the preview has a currency sign. */
+/** Keeps only digits and letters that no ASCII can stand for, as it may in a warning: "EUR" for "€", "Mueller" for "Müller". */
 function lineKey(text: string): string {
-  return text.replace(/[^\p{L}\p{N}]|[A-Za-z]/gu, '');
+  return normalizeThermalText(text, GENERIC_THERMAL_CAPABILITIES).replace(/[^\p{L}\p{N}]|[A-Za-z]/gu, '');
 }

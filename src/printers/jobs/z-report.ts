@@ -1,7 +1,7 @@
 import { appendCashDrawerPulse } from '../../print/escpos/encoder.ts';
 import type { ZReportSnapshot } from '../../print/layouts/z-snapshot.ts';
 import type { PrintWarning } from '../../print/text/warnings.ts';
-import { type PaperOptions, paperFor } from '../paper.ts';
+import { nativePaper, type PaperOptions, paperFor } from '../paper.ts';
 import type { PrintDispatchResult } from '../results.ts';
 import type { PrintTarget } from '../targets.ts';
 import { buildZReportBody, buildZReportSections } from '../z-report-lines.ts';
@@ -23,11 +23,9 @@ export function printZReport(
   });
 }
 
-/** Text alone when that prints whole. */
 async function printoutOf(z: ZReportSnapshot, paper: PaperOptions): Promise<Printout> {
   const warnings: PrintWarning[] = [];
-  const native = { data: buildZReportBody(z, undefined, paper, warnings), warnings };
-  if (warnings.length === 0) return native;
+  const native = { data: buildZReportBody(z, undefined, nativePaper(paper), warnings), warnings };
   const layOut = () => {
     const { sections, rasterGroups } = buildZReportSections(z, undefined, paper);
     return { lines: sections, rasterGroups };

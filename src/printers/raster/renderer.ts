@@ -23,6 +23,8 @@ interface RendererOptions {
   openSurface(events: RasterSurfaceEvents): RasterSurface;
   /** Called for every valid request. */
   onActivity?: () => void;
+  /** The surface before this one hung. Not every document is to wait for the whole time-out again. */
+  isRetry?: boolean;
 }
 
 function failed(requestId: string, detail: string, code: RasterFailureCode = 'render-failed'): RasterRenderResult {
@@ -36,7 +38,9 @@ function renderTimeoutMs(): number {
 
 /** The surface is a hidden Chromium page in the desktop shell, and a canvas of this process without one. */
 export class ChromiumRasterRenderer implements RasterRenderer {
-  private readonly timeoutMs = renderTimeoutMs();
+  /** Whether the surface was closed because it did not answer. */
+  hasHung = false;
+  private readonly timeoutMs: number;
   private readonly pending = new Map<string, (result: RasterRenderResult) => void>();
   private readonly surface: RasterSurface;
   private readonly ready: Promise<void>;
@@ -45,13 +49,14 @@ export class ChromiumRasterRenderer implements RasterRenderer {
   private readyError: string | undefined;
 
   constructor(private readonly options: RendererOptions) {
+    this.timeoutMs = renderTimeoutMs() / (options.isRetry ? 3 : 1);
     this.surface = options.openSurface({
       onReady: () => this.settleReady(),
       onResult: (message) => this.onResult(message),
       onFailure: (detail) => this.failSurface(detail),
     });
     this.ready = new Promise((resolve) => {
-      const readyTimer = setTimeout(() => this.failSurface('Raster surface readiness timed out'), this.timeoutMs);
+      const readyTimer = setTimeout(() => this.giveUp('Raster surface readiness timed out'), this.timeoutMs);
       this.settleReady = () => {
         clearTimeout(readyTimer);
         resolve();
@@ -77,7 +82,7 @@ export class ChromiumRasterRenderer implements RasterRenderer {
     if (this.pending.has(requestId)) return failed(requestId, 'Duplicate raster request ID');
 
     return new Promise((resolve) => {
-      const timer = setTimeout(() => answer(failed(requestId, 'Raster rendering timed out')), this.timeoutMs);
+      const timer = setTimeout(() => this.giveUp('Raster rendering timed out'), this.timeoutMs);
       const answer = (result: RasterRenderResult) => {
         clearTimeout(timer);
         this.pending.delete(requestId);
@@ -98,6 +103,12 @@ export class ChromiumRasterRenderer implements RasterRenderer {
 
   destroy(): void {
     this.failSurface(SURFACE_CLOSED);
+  }
+
+  /** A surface that hangs would keep every further row of the document waiting as long. */
+  private giveUp(detail: string): void {
+    this.hasHung = true;
+    this.failSurface(detail);
   }
 
   private onResult(message: unknown): void {

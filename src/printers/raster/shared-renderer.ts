@@ -9,10 +9,12 @@ let idleTimer: NodeJS.Timeout | undefined;
 
 export function getSharedRasterRenderer(): ChromiumRasterRenderer {
   if (!shared || shared.isDestroyed()) {
+    const isRetry = shared?.hasHung;
     destroySharedRasterRenderer();
     shared = new ChromiumRasterRenderer({
       openSurface: (events) => host().openRasterSurface(events),
       onActivity: resetSharedRasterIdleTimer,
+      isRetry,
     });
   }
   resetSharedRasterIdleTimer();

@@ -4,11 +4,12 @@ import type { KotDocument } from '../../print/documents/kitchen-ticket.ts';
 import { renderBillDocumentToClassicLines } from '../../print/layouts/classic-receipt.ts';
 import { renderBillDocumentToCompactLines } from '../../print/layouts/compact-receipt.ts';
 import { renderKotDocumentToLines } from '../../print/layouts/kitchen-ticket.ts';
-import type { Sheet } from '../../print/layouts/sheet.ts';
+import { encodeSheet, type Sheet } from '../../print/layouts/sheet.ts';
 import { rasterCapabilityEnabled } from '../../print/raster/bands.ts';
 import { hasFinancialPrintWarning, makeFinancialPrintRefusalMessage } from '../../print/text/warnings.ts';
-import { type PaperOptions, paperFor } from '../paper.ts';
-import { type RasterizedDocument, rasterizeDocumentLines } from './raster-pass.ts';
+import { rasterizeIfEnabled } from '../jobs/raster-fallback.ts';
+import { languageOfNames, nativePaper, type PaperOptions, paperFor } from '../paper.ts';
+import type { RasterizedDocument } from './raster-pass.ts';
 
 export interface WebUsbTicketOptions {
   /** From 32 to 48. */
@@ -35,9 +36,10 @@ export function rasterizePrintDocumentForWebUsb(
   options: WebUsbBillOptions,
 ): Promise<WebUsbRasterResult> {
   const layOut = template === 'compact' ? renderBillDocumentToCompactLines : renderBillDocumentToClassicLines;
-  return rasterize('webusb-receipt', profileId, options, (paper) =>
-    layOut(document, { ...options, ...paper, preserveCurrencySymbol: true, maskCustomerPhone: false }),
-  );
+  return rasterize('receipt', profileId, options, (paper) => {
+    const preserveCurrencySymbol = paper.capabilities.raster.enabled;
+    return layOut(document, { ...options, ...paper, preserveCurrencySymbol, maskCustomerPhone: false });
+  });
 }
 
 export function rasterizeKotDocumentForWebUsb(
@@ -45,22 +47,22 @@ export function rasterizeKotDocumentForWebUsb(
   profileId: string,
   options: WebUsbTicketOptions,
 ): Promise<WebUsbRasterResult> {
-  return rasterize('webusb-kot', profileId, options, (paper) =>
-    renderKotDocumentToLines(document, { ...options, ...paper }),
-  );
+  return rasterize('kot', profileId, options, (paper) => renderKotDocumentToLines(document, { ...options, ...paper }));
 }
 
 async function rasterize(
-  requestPrefix: string,
+  kind: 'receipt' | 'kot',
   profileId: string,
   options: WebUsbTicketOptions,
   layOut: (paper: PaperOptions) => Sheet,
 ): Promise<WebUsbRasterResult> {
-  const paper = paperFor({ profileId, paper_width: `cols-${options.columns}` }, options);
+  const language = languageOfNames(options.language, options.locale);
+  const paper = paperFor({ profileId, paper_width: `cols-${options.columns}` }, options, language);
   if (!rasterCapabilityEnabled(paper.capabilities)) {
     return { ok: false, error: 'Raster output is not enabled for this printer profile' };
   }
-  const result = await rasterizeDocumentLines(layOut(paper), paper, requestPrefix);
+  const textAlone = nativePaper(paper);
+  const result = await rasterizeIfEnabled(kind, encodeSheet(layOut(textAlone), textAlone), layOut, paper);
   if (hasFinancialPrintWarning(result.warnings)) {
     return { ok: false, error: makeFinancialPrintRefusalMessage(result.warnings) };
   }
