@@ -1,6 +1,7 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { sql } from '../../src/db/sql.ts';
+import { log } from '../../src/platform/log.ts';
 import { buildEscPosQrCode } from '../../src/print/escpos/qr-code.ts';
 import { printZReport } from '../../src/printers/jobs/z-report.ts';
 import { getDefaultPrinter } from '../../src/printers/targets.ts';
@@ -159,6 +160,12 @@ describe('receipts', () => {
     expect(await answers({})).toEqual(['Tablet', 36]);
     expect(await answers(narrow)).toEqual(['Register printer', 32]);
 
+    await shop.set({ server_app_bill_printing_enabled: 'true' });
+    const waiter = await shop.as('server');
+    expect(await waiter.post('/api/printers/print-bill', { billId: bill.id }).ok()).toMatchObject({ webusb: true });
+    const phone = shop.on('serverApp', waiter);
+    expect((await phone.post('/api/printers/print-bill', { billId: bill.id })).status).toBe(400);
+
     const printer = await connectPrinter(shop.owner);
     expect(await print('bill', { billId: bill.id, ...narrow }).ok()).toEqual({ success: true, warnings: [] });
     expect((await printer.nextPaper()).text).toContain('-'.repeat(42));
@@ -203,6 +210,16 @@ it.each([
     stage: 'dispatch',
     ...further,
   });
+});
+
+it('keeps what it prints for a guest out of the log file, which support tickets take along', async () => {
+  const logged = (['info', 'warn', 'error'] as const).map((level) => vi.spyOn(log, level));
+  onTestFinished(() => void vi.restoreAllMocks());
+  const printer = await connectPrinter(shop.owner);
+  const { bill } = await sell(shop.owner, [line(menu.tea)]);
+  await print('bill', { billId: bill.id }).ok();
+  expect((await printer.nextJob()).toString('hex')).toMatch(/^1b40/);
+  expect(String(logged.flatMap(({ mock }) => mock.calls))).not.toContain('1b 40');
 });
 
 describe('payment tickets', () => {
@@ -261,10 +278,13 @@ describe('payment tickets', () => {
     expect(textOf(bytes)).toContain('PAYMENT TICKET');
   });
 
-  it('prints a name as text on a printer that has its letters', async () => {
-    const printer = await connectPrinter(shop.owner, { name: 'TM-T20' });
-    await print('payment-ticket', { orderId: (await ticketOrder('Café')).id }).ok();
-    expect(squeezed((await printer.nextPaper()).text)).toContain('1x Café $5.00');
+  it.each([
+    ['TM-T20', {}],
+    ['XP-V330M', { startsInChinese: true }],
+  ])('prints a name as text on a %s, which has its letters', async (name, model) => {
+    const printer = await connectPrinter(shop.owner, { name });
+    await print('payment-ticket', { orderId: (await ticketOrder('Köfte')).id }).ok();
+    expect(squeezed(printOnPaper(await printer.nextJob(), model).text)).toContain('1x Köfte $5.00');
   });
 
   it('spells a currency sign that the printer lacks', async () => {

@@ -1,3 +1,4 @@
+import { MAINTENANCE_HANDOFF_HEADER } from '../../db/maintenance/maintenance-handoff.ts';
 import { log } from '../../platform/log.ts';
 import { getSupportedPrinterProfiles } from '../../print/escpos/profiles.ts';
 import { detectConnectedPrinters } from '../../printers/detection/detect.ts';
@@ -54,7 +55,7 @@ export const printerRoutes = router([
   ['POST', '/test-active', print, printing(testActivePrinter)],
   ['POST', '/kick-drawer', requirePermission('cash.movements.manage'), printing(kickDrawer)],
   ['POST', '/print-kot', print, printing(printKitchenTickets, KOT)],
-  ['POST', '/print-bill', print, printing((body, signal, req) => printBill(body, userOf(req), signal), BILL)],
+  ['POST', '/print-bill', print, printing(postBill, BILL)],
   ['POST', '/print-delivery-slip', print, printing(printSlipOfOrder, SLIP)],
   ['POST', '/print-payment-ticket', print, printing(printTicketOfOrder, TICKET)],
   ['POST', '/print-menu', requirePermission('catalog.view'), print, printing(postMenu, MENU)],
@@ -101,6 +102,12 @@ async function getDetected(req: ApiRequest) {
 
 function getSlipPayment(req: ApiRequest) {
   return { payment: getDeliverySlipPayment(param(req, 'orderId')) };
+}
+
+function postBill(body: Fields, signal: AbortSignal | undefined, req: ApiRequest) {
+  // Only what the Server App's listener forwards has this header.
+  const isFromServerApp = req.get(MAINTENANCE_HANDOFF_HEADER) !== undefined;
+  return printBill(body, { user: userOf(req), isFromServerApp }, signal);
 }
 
 function postMenu(_body: Fields, signal: AbortSignal | undefined, req: ApiRequest) {

@@ -54,7 +54,8 @@ export function printReceipt(receipt: Receipt, options: JobOptions): Promise<Pri
     const data = opensDrawer ? appendCashDrawerPulse(body) : body;
     log.info('[Printer] Using printer:', printer.name, printer.connection_type, 'columns:', prepared.paper.columns);
     log.info('[Printer] Receipt data length:', data.length, 'bytes');
-    log.info('[Printer] First 100 bytes:', Array.from(data.subarray(0, 100), (byte) => byte.toString(16)).join(' '));
+    // Kept out of the log file, which support tickets take along: they can hold the guest's name and phone number.
+    log.debug('[Printer] First 100 bytes:', Array.from(data.subarray(0, 100), (byte) => byte.toString(16)).join(' '));
     return sendOrHandBack(printer, { data, warnings }, options.signal);
   });
 }

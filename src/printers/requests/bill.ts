@@ -31,7 +31,13 @@ import { refuseFailedPrint } from './failed-print.ts';
 import { findRequestedOrder, refuseUnknownOrder, requireOrderWithItems } from './order-facts.ts';
 import { receiptBusiness } from './receipt-business.ts';
 
-export async function printBill(body: Fields, user: RequestUser, signal?: AbortSignal) {
+interface BillRequestOrigin {
+  readonly user: RequestUser;
+  /** Sent from a waiter's phone, and not from a till, at which waiters work too. */
+  readonly isFromServerApp: boolean;
+}
+
+export async function printBill(body: Fields, { user, isFromServerApp }: BillRequestOrigin, signal?: AbortSignal) {
   if (user.role === 'server' && !isServerBillPrintingEnabled()) {
     refuse(403, 'Bill printing is disabled for the server role. An owner or manager can enable it in Settings.');
   }
@@ -41,7 +47,7 @@ export async function printBill(body: Fields, user: RequestUser, signal?: AbortS
   log.info('[Print Bill] Request received', { useUnicode: text.useUnicode, isReprint, preview });
   if (!body.billId && !body.orderId) refuse(400, 'billId or orderId is required');
   if (body.billId && body.orderId) refuse(400, 'Provide either billId or orderId, not both');
-  const targetPrinter = choosePrinter(body);
+  const targetPrinter = chooseReceiptPrinter(body, isFromServerApp);
 
   const records = body.billId ? billRecords(requireBill(body.billId)) : orderRecords(body.orderId);
   const template = settingOr('bill_template', 'classic');
@@ -61,10 +67,10 @@ export async function printBill(body: Fields, user: RequestUser, signal?: AbortS
 
 /**
  * A till that drives its own printer knows the paper in it better than the record of a browser's printer does. Only the
- * record tells whether a drawer is plugged into it.
+ * record tells whether a drawer is plugged into it. A waiter's phone cannot reach the printer at the till's browser.
  */
-function choosePrinter(body: Fields): PrintTarget {
-  const stored = getBrowserPrinter();
+function chooseReceiptPrinter(body: Fields, isFromServerApp: boolean): PrintTarget {
+  const stored = isFromServerApp ? undefined : getBrowserPrinter();
   const hint = registerPrinterFromBody(body);
   const own = hint ? { ...hint, cash_drawer_pulse_enabled: stored?.cash_drawer_pulse_enabled } : stored;
   const printer = getPrinterConfig() ?? own;

@@ -20,7 +20,7 @@ export async function printMenu(request: unknown, signal?: AbortSignal) {
   const body = readMenuRequest(request);
   const menu = currentMenu(body);
   if (menu.itemCount === 0) refuse(422, 'No products match the selected criteria', { code: 'no_products_to_print' });
-  const printer = choosePrinter(body);
+  const printer = chooseMenuPrinter(body);
   const paper_width = body.paperWidth ? `cols-${body.paperWidth === 58 ? 32 : 42}` : printer.paper_width;
 
   const result = await printMenuDocument(menu, tenantLanguage(), {
@@ -45,7 +45,7 @@ function readMenuRequest(body: unknown): Fields {
 }
 
 /** Unlike a receipt, a menu goes to a "webusb" printer when that is the default or the only one. */
-function choosePrinter(body: Fields): PrintTarget {
+function chooseMenuPrinter(body: Fields): PrintTarget {
   if (body.printerId)
     return findPrinter(body.printerId) ?? refuse(404, 'Printer not found', { code: 'printer_not_found' });
   const printer = getDefaultPrinter() ?? getPrinterConfig() ?? getBrowserPrinter() ?? registerPrinterFromBody(body);

@@ -22,7 +22,7 @@ import { requireOrderWithItems } from './order-facts.ts';
 /** Prints the ticket, or gives the till what it needs to show it or to print it on a printer of its own. */
 export async function printTicketOfOrder(body: Fields, signal?: AbortSignal) {
   const orderId = body.orderId || body.order_id || refuse(400, 'orderId is required');
-  const targetPrinter = choosePrinter(body);
+  const targetPrinter = chooseTicketPrinter(body);
   const ticket = ticketOf(requireOrderWithItems(orderId));
   const preview = Boolean(body.preview);
   const result = await printPaymentTicketDetailed(ticket, {
@@ -41,8 +41,11 @@ export async function printTicketOfOrder(body: Fields, signal?: AbortSignal) {
   return { warnings };
 }
 
-/** If the requested printer no longer exists, no other printer of the shop is used in its place. */
-function choosePrinter(body: Fields): PrintTarget {
+/**
+ * If the requested printer no longer exists, no other printer of the shop is used in its place. Unlike for a receipt, a
+ * stored printer at a browser comes before one that only the till knows, because that one gets lines of text and no bytes.
+ */
+function chooseTicketPrinter(body: Fields): PrintTarget {
   const printerId = body.printerId || body.printer_id;
   const stored = printerId ? findPrinter(printerId) : (getPrinterConfig() ?? getBrowserPrinter());
   return stored ?? registerPrinterFromBody(body) ?? (body.preview === true ? PREVIEW_PRINTER : refuseWithoutPrinter());
