@@ -55,7 +55,7 @@ function isDispensable(name: string, path: string): boolean {
   const version = readDatabaseFile(path, getCurrentSchemaVersion);
   if (version === 0) return true;
   const backup = retainRestoreSafetyCopy(path, version);
-  if (backup) log.warn(`[DB] Found the database from before a restore that left no journal, and keeps it as ${backup}`);
+  if (backup) log.warn(`[DB] Found the database from before a restore that left no journal, and kept it as ${backup}`);
   return backup !== null;
 }
 

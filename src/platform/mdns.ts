@@ -39,7 +39,9 @@ function advertise(): void {
   advertisedNetwork = describeNetwork();
   if (advertisedNetwork === undefined) {
     // The advertiser lists the addresses too, where nobody could catch its failure.
-    log.warn(`[mDNS] The system does not tell this machine's addresses, so ${LOCAL_NAME} is not advertised`);
+    log.warn(
+      `[mDNS] The system does not tell this machine's addresses, so ${LOCAL_NAME} is not advertised. Under systemd, add AF_NETLINK to RestrictAddressFamilies`,
+    );
     return;
   }
   try {

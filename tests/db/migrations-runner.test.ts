@@ -78,7 +78,7 @@ it('keeps the steps before a failing one, undoes that one whole, and resumes the
   db.exec("INSERT INTO products (id, name, stock_quantity) VALUES ('tea', 'Tea', -2)");
   expect(() => start(db)).toThrow(
     'Cannot migrate inventory movements while product tea has negative stock_quantity (-2). ' +
-      'Correct the stock quantity and retry the migration. The product is "Tea".',
+      'Correct the stock quantity and retry the migration. The product is "Tea". "Upgrading" in docs/operations.md has the command.',
   );
   expect(versionOf(db)).toBe(84);
 

@@ -30,7 +30,7 @@ export interface KdsClient {
   /** The scope for which the screen's last snapshot was made; see `scopeKey`. */
   lastScopeKey: string | null;
   lastExpiredVoidMarker: string | null;
-  /** The time from which the first day to end on the last board is counted; see `hasOrderLeft`. */
+  /** That of the last board; see `LiveOrders` and `hasOrderLeft`. */
   firstDayFrom: string | null;
 }
 

@@ -41,7 +41,7 @@ export async function missingRoom(folder: string, size: number): Promise<number>
   return Math.max(0, size + SPARE_BYTES - (await freeBytes(folder)));
 }
 
-/** The same after a removal that should leave only `expected`. Some disks free the room later: btrfs takes half a minute. */
+/** `missingRoom` after a removal that should bring it down to `expected`. Some disks free the room later: btrfs takes half a minute. */
 export async function missingRoomAfterRemoval(
   folder: string,
   size: number,

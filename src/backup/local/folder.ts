@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { chmodSync, linkSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { requireTenantTimezone, tenantBusinessDayStartTime } from '../../db/settings/business-day.ts';
 import { sha256Hex } from '../../platform/digest.ts';
 import { host } from '../../platform/host.ts';
@@ -58,6 +58,7 @@ function businessDateOf(instant: number): string {
 
 /** Creates the folder, and names a file in it that no listing shows. */
 export function newStagingPath(folder: string): string {
+  mkdirSync(dirname(folder), { recursive: true });
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   closeToOthers(folder);
   return join(folder, `.mirel-backup-${ownerMark()}${randomUUID().slice(8)}.tmp`);
@@ -74,7 +75,7 @@ function closeToOthers(folder: string): void {
     if (mode & 0o007) chmodSync(folder, mode & 0o020 ? mode & 0o7770 : 0o700);
   } catch (error) {
     // The folder may belong to another account. A copy there is better than none.
-    log.warn(`[LocalBackup] Other accounts of this computer may read ${folder}:`, error);
+    log.warn(`[LocalBackup] Could not close ${folder} to the computer's other accounts:`, error);
   }
 }
 

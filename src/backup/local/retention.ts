@@ -41,7 +41,7 @@ export async function pruneLocalBackups(folder: string, signal: AbortSignal): Pr
 /**
  * On a disk without room for the next copy, gives up older ones, if that is enough. Otherwise the next backup is refused,
  * and says why. Disk snapshots, hard links or a cloud folder may keep what is deleted here, and another program may take
- * its room. So each copy must free some before another goes, and once no new copy has come of it, none goes any more.
+ * its room. So each copy must free some before another goes, and none goes while an earlier removal has brought no new copy.
  */
 export async function makeRoomForCopy(folder: string, signal: AbortSignal): Promise<void> {
   const needed = await sizeOfLiveDatabase();

@@ -47,7 +47,7 @@ export async function rasterizeIfEnabled(
   const drawing = rasterizeDocumentLines(sheet, { ...paper, columns: sheet.columns ?? paper.columns }, kind);
   const raster = await (isWhole ? Promise.race([drawing, lateFor(sheet.lines)]) : drawing);
   if (!raster || raster.rasterFailed) {
-    log.warn('[Printer] Could not be drawn, so only its text is left:', kind);
+    log.warn(`[Printer] Could not draw the ${kind}, so only its text is left. Are fonts installed?`);
     const isLost = ({ text }: PrintWarning) => !isWhole && (text === '' || !text.split('\n').every(printsAsText));
     return { ...native, warnings: [...warnings, ...(raster?.warnings ?? []).filter(isLost)], rasterFailed: true };
   }

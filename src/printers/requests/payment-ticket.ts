@@ -43,7 +43,7 @@ export async function printTicketOfOrder(body: Fields, signal?: AbortSignal) {
 
 /**
  * If the requested printer no longer exists, no other printer of the shop is used in its place. Unlike for a receipt, a
- * stored printer at a browser comes before one that only the till knows, because that one gets lines of text and no bytes.
+ * stored printer at a browser comes before one that only the till knows, because the latter gets lines of text and no bytes.
  */
 function chooseTicketPrinter(body: Fields): PrintTarget {
   const printerId = body.printerId || body.printer_id;

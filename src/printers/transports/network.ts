@@ -14,7 +14,7 @@ const NETWORK_PRINT_CHUNK_SIZE = 4096;
 const NETWORK_PRINT_CHUNK_DELAY_MS = 10;
 const IDLE_TIMEOUT_MS = 5000;
 
-/** What a printer that may be reopening gets before the next try, and to drop a connection before anything is sent. */
+/** How long to wait before the next try, and for a printer to drop a new connection before anything is sent. */
 const REOPENING_PAUSE_MS = 50;
 const REFUSALS: readonly unknown[] = ['ECONNREFUSED', 'ECONNRESET'];
 

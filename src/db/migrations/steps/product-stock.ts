@@ -87,7 +87,7 @@ function refuseNegativeStock(db: Database): void {
   throw new StartupError(
     `Cannot migrate inventory movements while product ${product.id} has negative stock_quantity ` +
       `(${product.stock_quantity}). Correct the stock quantity and retry the migration. ` +
-      `The product is "${product.name}".`,
+      `The product is "${product.name}". "Upgrading" in docs/operations.md has the command.`,
   );
 }
 

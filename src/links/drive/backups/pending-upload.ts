@@ -34,7 +34,7 @@ export interface PendingUpload {
   readonly next_retry_at: string | null;
   /** Missing until the snapshot has been checked. */
   readonly soundness?: Soundness | undefined;
-  /** When as many old backups had been deleted for it as it needs, although Google still refused it. */
+  /** When enough old backups had been deleted for it, although Google still refused it. */
   readonly room_made_at?: string;
 }
 
