@@ -116,8 +116,8 @@ export class RequestTracking {
 const listeners = new Set<RequestTracking>();
 const requests = new WeakMap<IncomingMessage, TrackedRequest>();
 
-/** Has the server's requests answered by the application, and tracks them. */
-export function installHttpShutdownTracking(server: Server, app: RequestListener): RequestTracking {
+/** Has the server's requests answered by the application, and tracks them, so that a shutdown can wait for them. */
+export function answerAndTrackRequests(server: Server, app: RequestListener): RequestTracking {
   const tracking = new RequestTracking(server, app);
   listeners.add(tracking);
   return tracking;

@@ -5,7 +5,7 @@ import { configuredPort, type ListenerName, portVariable, setBoundPort } from '.
 import { createShutdownCancellationError } from '../../platform/shutdown-timeout.ts';
 import { StartupError } from '../../platform/startup-error.ts';
 import { errorCode } from '../../rules/errors.ts';
-import { installHttpShutdownTracking } from '../http/request-tracking.ts';
+import { answerAndTrackRequests } from '../http/request-tracking.ts';
 import { closeServerResources, type ServerResources } from './closing.ts';
 import { attachKitchenSocket } from './kitchen-upgrade.ts';
 
@@ -38,7 +38,7 @@ export class Listener {
   async start(): Promise<void> {
     const { name, label, tag, createApp, upgradeFailure } = this.definition;
     const server = createServer();
-    const resources: ServerResources = { server, requests: installHttpShutdownTracking(server, createApp()) };
+    const resources: ServerResources = { server, requests: answerAndTrackRequests(server, createApp()) };
     this.resources = resources;
     this.stopped = undefined;
     this.starting = new AbortController();
