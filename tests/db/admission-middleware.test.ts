@@ -1,25 +1,25 @@
+import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect } from 'node:net';
+import { Readable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { gzipSync } from 'node:zlib';
 import express, { type RequestHandler, type Response } from 'express';
 import { expect, it } from 'vitest';
 import { databaseMaintenanceMiddleware } from '../../src/api/http/database-admission.ts';
-import {
-  getActiveDatabaseRequestsCount,
-  waitForDatabaseRequests,
-  withDatabaseMaintenanceLock,
-} from '../../src/db/maintenance/admission.ts';
+import { getActiveDatabaseRequestsCount, withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { listenForTest } from '../support/loopback.ts';
 
 async function serve(handler: RequestHandler): Promise<number> {
-  const server = createServer(express().use('/api', databaseMaintenanceMiddleware).use(handler));
+  const server = createServer(express().use(express.json()).use('/api', databaseMaintenanceMiddleware).use(handler));
   return listenForTest(server);
 }
 
 /** Sends one request to a handler that does not answer, and gives the response that it holds open. */
-function holdRequest(path: string, signal?: AbortSignal): Promise<Response> {
+function holdRequest(path: string, init?: RequestInit): Promise<Response> {
   return new Promise((resolve, reject) => {
     serve((_req, res) => resolve(res)).then(
-      (port) => void fetch(`http://127.0.0.1:${port}${path}`, { signal }).catch(() => {}),
+      (port) => void fetch(`http://127.0.0.1:${port}${path}`, init).catch(() => {}),
       reject,
     );
   });
@@ -32,26 +32,55 @@ it('makes a backup wait for a response that is still open', async () => {
   expect(await backup).toBe(true);
 });
 
-it('stops counting a request that has been answered, though its client never reads the answer', async () => {
-  const answered: string[] = [];
-  const port = await serve((req, res) => {
-    res.end(Buffer.alloc(32 * 1024 * 1024));
-    answered.push(req.url);
+it.each([
+  ['at once', (res: Response, body: Buffer) => res.end(body)],
+  ['from a file', (res: Response, body: Buffer) => Readable.from([body, body]).pipe(res)],
+])(
+  'stops counting a request that has been answered %s, though its client never reads the answer',
+  async (_how, answer) => {
+    const answered: string[] = [];
+    const port = await serve((req, res) => {
+      answer(res, Buffer.alloc(32 * 1024 * 1024));
+      answered.push(req.url);
+    });
+    // The second answer waits for the end of the first.
+    const phone = connect(port, '127.0.0.1').pause();
+    phone.write(['/api/orders', '/api/tables'].map((path) => `GET ${path} HTTP/1.1\r\nHost: a\r\n\r\n`).join(''));
+    await expect.poll(() => answered).toEqual(['/api/orders', '/api/tables']);
+    expect(getActiveDatabaseRequestsCount()).toBe(0);
+    phone.destroy();
+  },
+);
+
+it('stops counting a request for an unknown path, though its client never sends the rest of the body', async () => {
+  const counted: number[] = [];
+  const port = await serve((_req, _res, next) => {
+    counted.push(getActiveDatabaseRequestsCount());
+    next();
   });
-  // The second answer waits for the end of the first.
-  const phone = connect(port, '127.0.0.1').pause();
-  phone.write(['/api/orders', '/api/tables'].map((path) => `GET ${path} HTTP/1.1\r\nHost: a\r\n\r\n`).join(''));
-  await expect.poll(() => answered).toEqual(['/api/orders', '/api/tables']);
-  expect(getActiveDatabaseRequestsCount()).toBe(0);
+  const phone = connect(port, '127.0.0.1');
+  phone.write('POST /api/nothing HTTP/1.1\r\nHost: a\r\nContent-Length: 9\r\n\r\n{');
+  await expect.poll(() => counted).toEqual([1]);
+  await expect.poll(getActiveDatabaseRequestsCount).toBe(0);
   phone.destroy();
 });
 
-it('stops counting a request whose client has gone', async () => {
+it('counts a request whose client has gone until its handler, which may still write, has answered', async () => {
   const client = new AbortController();
-  await holdRequest('/api/orders', client.signal);
-  expect(getActiveDatabaseRequestsCount()).toBe(1);
+  const res = await holdRequest('/api/orders', { signal: client.signal });
   client.abort();
-  await waitForDatabaseRequests(5000);
+  await once(res, 'close');
+  expect(getActiveDatabaseRequestsCount()).toBe(1);
+  res.json({ saved: true });
+  expect(getActiveDatabaseRequestsCount()).toBe(0);
+});
+
+it('counts a request with a compressed body until its handler has answered', async () => {
+  const headers = { 'content-type': 'application/json', 'content-encoding': 'gzip' };
+  const res = await holdRequest('/api/orders', { method: 'POST', headers, body: gzipSync('{}') });
+  await delay(50);
+  expect(getActiveDatabaseRequestsCount()).toBe(1);
+  res.end();
 });
 
 it.each(['/API/DB/DOWNLOAD/?x=1', '/index.html'])('does not count %s', async (path) => {

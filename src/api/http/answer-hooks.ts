@@ -10,16 +10,23 @@ const READING_METHODS = ['GET', 'HEAD', 'OPTIONS'];
 const UNMATCHED = '<unmatched>';
 
 /**
- * Runs the hook as soon as the whole answer has been handed over, unless the client has gone by then. The event
- * "finish" comes only when the client has read it, which may be during a restore, or never.
+ * Runs the hook as soon as the handler has handed its whole answer over, also when its client has gone. The event "finish"
+ * comes only when the client has read the answer, which may be during a restore, or never.
  */
-export function onAnswered(res: Response, hook: () => void): void {
+export function onHandled(res: Response, hook: () => void): void {
   const { end } = res;
   res.end = (...args: unknown[]) => {
     Reflect.apply(end, res, args);
-    if (!res.req.socket.destroyed) hook();
+    hook();
     return res;
   };
+}
+
+/** `onHandled`, but only for an answer that somebody is still there to receive. */
+function onAnswered(res: Response, hook: () => void): void {
+  onHandled(res, () => {
+    if (!res.req.socket.destroyed) hook();
+  });
 }
 
 export const announceFailedRequests: RequestHandler = (req, res, next) => {

@@ -7,7 +7,7 @@ import {
 } from '../../db/maintenance/maintenance-handoff.ts';
 import { isLoopbackAddress } from '../../platform/ip-addresses.ts';
 import { withoutTrailingSlashes } from '../../rules/allowed-urls.ts';
-import { onAnswered } from './answer-hooks.ts';
+import { onHandled } from './answer-hooks.ts';
 import type { Handler } from './router.ts';
 
 declare module 'express-serve-static-core' {
@@ -29,7 +29,7 @@ const DATABASE_MAINTENANCE_ROUTES = new Set([
   'POST /api/db-tools/currency-reset',
 ]);
 
-/** Counts every `/api` request until it is answered, and turns requests away during maintenance and shutdown. */
+/** Counts every `/api` request until its handler has answered, and turns requests away during maintenance and shutdown. */
 export function databaseMaintenanceMiddleware(req: Request, res: Response, next: NextFunction): void {
   const path = `${req.baseUrl}${req.path}`.toLowerCase();
   if (!path.startsWith('/api')) {
@@ -54,7 +54,7 @@ export function databaseMaintenanceMiddleware(req: Request, res: Response, next:
     const reservation = handedOver ?? new DatabaseAdmissionReservation();
     req.databaseAdmissionReservation = reservation;
     req.leaveDatabaseAdmission = () => reservation.releaseAll();
-    releaseWhenAnswered(res, reservation);
+    releaseWhenHandled(res, reservation);
   }
   next();
 }
@@ -66,21 +66,29 @@ function takeHandoff(req: Request): DatabaseAdmissionReservation | null {
   return consumeDatabaseMaintenanceHandoff(token);
 }
 
-function releaseWhenAnswered(res: Response, reservation: DatabaseAdmissionReservation): void {
+/**
+ * A client cannot end this: when it hangs up, its handler goes on and may still write, for instance once it has compared a
+ * PIN. Nor can it prolong this by reading slowly.
+ */
+function releaseWhenHandled(res: Response, reservation: DatabaseAdmissionReservation): void {
   let isHeld = true;
   const release = () => {
     if (isHeld) reservation.release();
     isHeld = false;
   };
-  onAnswered(res, release);
-  // When the client has left while its body was being read, no event will follow.
-  if (res.req.socket.destroyed) release();
-  else res.once('close', release);
+  onHandled(res, release);
+  // A file, such as a page of the front end, is handed over bit by bit.
+  res.once('pipe', release);
+  // Before Express says that a path is unknown, it lets the rest of the body arrive, which a client need never send.
+  const { req } = res;
+  req.on('resume', () => {
+    if (!req.complete) release();
+  });
 }
 
 /**
- * For a handler that needs the database only until its first wait, which is for something slow, such as a printer.
- * Maintenance does not wait with it.
+ * For a handler that needs the database only until its first wait, which is for something slow, such as a printer or another
+ * host. Maintenance does not wait with it. What it must still do in the database, it does through `bindToDatabase`.
  */
 export function leavingAtFirstWait(handler: Handler): Handler {
   return (req, res) => {
