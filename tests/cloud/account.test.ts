@@ -12,7 +12,7 @@ import { shutdownCloudLink, startCloudLink } from '../../src/links/cloud/service
 import { getCloudStatus } from '../../src/links/cloud/status.ts';
 import { sha256Hex } from '../../src/platform/digest.ts';
 import { until } from '../support/clock.ts';
-import { wipeDatabase } from '../support/replacements.ts';
+import { REPLACEMENTS, wipeDatabase } from '../support/replacements.ts';
 import { emailOf, MASTER_PIN, useShop } from '../support/shop.ts';
 import { API_KEY, startAdminService } from './admin-service.ts';
 
@@ -158,6 +158,49 @@ it('keeps a pairing code until it expires, and revokes the devices only on rotat
   expect(await code()).toBe('NEW');
 });
 
+it('keeps no backup waiting for an answer of the service', async () => {
+  const waits: unknown[] = [];
+  const answering = (body: object) => async (): Promise<[number, object]> => {
+    await withDatabaseMaintenanceLock(() => {}, undefined, 2000).catch((error) => waits.push(error));
+    return [200, body];
+  };
+  const handlers = {
+    'GET /api/pos/devices': answering({}),
+    'POST /api/pos/pairing-code': answering({ code: 'NEW' }),
+    'GET /api/pos/email-preferences': answering({}),
+    [STATUS]: answering({ status: 'cancelled' }),
+    'POST /api/pos/diagnostics-consent': answering({}),
+    [DELETE]: answering(PENDING),
+  };
+  const admin = await startAdminService(handlers);
+  await admin.switchOn({ cloud_deletion_request_id: 'r', cloud_deletion_status_token: 'token' });
+  await shop.owner.get('/api/mobile/devices').ok();
+  await shop.owner.post('/api/mobile/rotate-code').ok();
+  expect(await shop.owner.get(`${CLOUD}/account`).ok()).toMatchObject({
+    cloud_account_available: true,
+    deletion_request: { status: 'cancelled' },
+  });
+  expect(getSettingValue('cloud_deletion_request_id')).toBe('');
+  await shop.owner.put(`${CLOUD}/account/preferences`, { marketing: true }).ok();
+  await shop.owner.post(`${CLOUD}/stop-all`).ok();
+  await deleteData().ok();
+  for (const route of Object.keys(handlers))
+    expect(admin.calls.some((call) => call.route.startsWith(route))).toBe(true);
+  expect(waits).toEqual([]);
+});
+
+it('does not write what an earlier identity was told into a new shop', async () => {
+  const admin = await startAdminService({
+    async 'GET /api/pos/email-preferences'() {
+      await wipeDatabase();
+      return [200, { verified: true }];
+    },
+  });
+  await admin.switchOn();
+  expect((await shop.owner.get(`${CLOUD}/account`)).status).toBe(502);
+  expect(getSettingValue('cloud_email_verified')).not.toBe('true');
+});
+
 it('cuts an open request off when offline mode is switched on', async () => {
   const admin = await startAdminService({ 'GET /api/pos/devices': () => new Promise(() => {}) });
   await admin.switchOn({ cloud_command_polling_enabled: '1' });
@@ -230,19 +273,24 @@ it('lets a deletion that a shutdown cut off before its answer be asked for again
   expect(await deleteData().ok()).toEqual({ status: 'pending', request_id: 'r 1' });
 });
 
-it('stores the intent to delete before the request leaves, even when a maintenance has begun meanwhile', async () => {
+it.each([
+  ['keeps', 'a restore', ['pending', 'r 1']],
+  ['drops', 'a wipe', [null, null]],
+])('stores the intent to delete before the request leaves, and %s the answer that comes after %s', async (...row) => {
+  const [, replacement, afterwards] = row;
   const stored = () => [getSettingValue('cloud_deletion_status'), getSettingValue('cloud_deletion_request_id')];
+  const replace = await REPLACEMENTS.find(([name]) => name === replacement)?.[1](shop);
   let whenAsked: unknown;
   const admin = await startAdminService({
-    [DELETE]() {
-      whenAsked = [isDatabaseMaintenanceActive(), ...stored()];
+    async [DELETE]() {
+      whenAsked = stored();
+      await replace?.();
       return [200, PENDING];
     },
   });
   await admin.switchOn();
-  const [, seenByMaintenance] = await Promise.all([deleteCloudData(), withDatabaseMaintenanceLock(stored)]);
-  expect(whenAsked).toEqual([true, 'pending', '']);
-  expect(seenByMaintenance).toEqual(['pending', 'r 1']);
+  await deleteCloudData();
+  expect([whenAsked, stored()]).toEqual([['pending', ''], afterwards]);
 });
 
 it('stays off when a heartbeat is answered after the owner has stopped all services', async () => {

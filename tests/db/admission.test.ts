@@ -1,7 +1,8 @@
 import { describe, expect, it, vi } from 'vitest';
-import { getDatabase } from '../../src/db/connection.ts';
+import { announceReplacement, getDatabase } from '../../src/db/connection.ts';
 import {
   beginDatabaseShutdown,
+  bindToDatabase,
   DatabaseAdmissionReservation,
   isDatabaseMaintenanceActive,
   registerDatabaseMaintenanceEndListener,
@@ -90,13 +91,19 @@ describe('the maintenance lock', () => {
     expect(events).toEqual(['start', 'end', 'start', 'end', 'start', 'last', 'end']);
   });
 
-  it('gives up on work that does not drain, without running', async () => {
+  it('gives up on work that does not drain, without running, and lets in what was held back', async () => {
     const stuck = new DatabaseAdmissionReservation();
     const backup = vi.fn();
+    let heldBack: Promise<string> | undefined;
+    const stopListening = registerDatabaseMaintenanceStartListener(() => {
+      heldBack = withDatabaseRequest(() => 'ran');
+    });
     await expect(withDatabaseMaintenanceLock(backup, undefined, 1)).rejects.toMatchObject({
       code: 'ERR_MAINTENANCE_DRAIN_TIMEOUT',
       message: 'Database maintenance timed out after 1ms waiting for active requests to drain',
     });
+    stopListening();
+    expect(await heldBack).toBe('ran');
     expect(backup).not.toHaveBeenCalled();
     await register.anonymous.get('/api/health').ok();
     stuck.release();
@@ -111,6 +118,17 @@ describe('the maintenance lock', () => {
     });
     await expect(withDatabaseRequest(() => 'ran', caller.signal)).rejects.toMatchObject(CLOSED);
   });
+});
+
+it('lets work that has waited outside go on after a backup, but not in another database', async () => {
+  const order: string[] = [];
+  const inSameDatabase = bindToDatabase();
+  const backup = withDatabaseMaintenanceLock(() => order.push('backup'));
+  await maintenanceBegun();
+  await Promise.all([inSameDatabase(() => order.push('work')), backup]);
+  expect(order).toEqual(['backup', 'work']);
+  announceReplacement();
+  await expect(inSameDatabase(() => order.push('work'))).rejects.toMatchObject({ status: 503 });
 });
 
 describe('a handoff token', () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import fc from 'fast-check';
 import { describe, expect, it, vi } from 'vitest';
+import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { getSettingValue, upsertSettings } from '../../src/db/settings/settings-store.ts';
 import { insertRow, sql } from '../../src/db/sql.ts';
 import { now } from '../../src/db/timestamps.ts';
@@ -39,6 +40,20 @@ function storeSignedReports(count: number, status = 'pending') {
     });
   }
 }
+
+it.each(['signed', 'anonymous'] as const)(
+  'keeps no backup waiting for an answer over the %s link',
+  async (transport) => {
+    await captureHours(1);
+    const receiver = await startReceiver(transport);
+    receiver.onReport = async (report, res) => {
+      await withDatabaseMaintenanceLock(() => {});
+      return ack()(report, res);
+    };
+    await flush();
+    expect(outbox()).toMatchObject([{ status: 'delivered' }]);
+  },
+);
 
 describe('over the signed link', () => {
   const lost = (reason: string) =>

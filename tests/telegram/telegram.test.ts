@@ -80,6 +80,16 @@ describe('setting up', () => {
     expect((await shop.owner.delete(`${API}/token`).ok()).token_state).toBe('missing');
   });
 
+  it('keeps no backup waiting for Telegram', async () => {
+    const bot = await bindGroup();
+    const arrival = bot.hold();
+    const binding = shop.owner.post(`${API}/bind-group`);
+    const answer = await arrival;
+    await withDatabaseMaintenanceLock(() => {});
+    answer();
+    expect((await binding).body.code).toBe('group_not_found');
+  });
+
   it('refuses each step that comes too early or in the wrong shape', async () => {
     const codeOf = async (path: string, body: object) => {
       const reply = await shop.owner.put(API + path, body);

@@ -50,6 +50,15 @@ it('contacts nothing until the owner connects, and links by QR with one start', 
   expect(getSettingValue('whatsapp_connected_phone')).toBe(STORE_PHONE);
 });
 
+it('keeps a pairing after which WhatsApp closes the connection at once', async () => {
+  await post('enable').ok();
+  await post('connect', { method: 'qr' }).ok();
+  whatsApp.socket.handlers.credentials();
+  whatsApp.close(515);
+  await idle();
+  expect(hasCredentials()).toBe(true);
+});
+
 it('links by pairing code', async () => {
   await post('enable').ok();
   const refusals = [{ method: 'sms' }, { method: 'pairing_code' }, { method: 'pairing_code', phone: '12' }];

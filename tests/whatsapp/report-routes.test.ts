@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { withDatabaseMaintenanceLock } from '../../src/db/maintenance/admission.ts';
 import { closeDay } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
 import { AIDA, BEK, refusedQuery, storedMessages, useWhatsApp } from './stand-in.ts';
@@ -31,6 +32,19 @@ describe.each([
     whatsApp.close(428);
     expect(await send(BEK).ok()).toMatchObject({ fallback: true, reason: 'not_connected' });
     expect(whatsApp.sent).toHaveLength(1);
+  });
+
+  it('keeps no backup waiting', async () => {
+    await closeDay(shop.owner);
+    await whatsApp.link();
+    const held = new Promise<() => void>((arrive) => {
+      whatsApp.beforeSend = () => new Promise<void>((release) => arrive(release));
+    });
+    const reply = send(AIDA).ok();
+    const release = await held;
+    await withDatabaseMaintenanceLock(() => {});
+    release();
+    expect(await reply).toMatchObject({ success: true });
   });
 });
 

@@ -178,15 +178,15 @@ it('heeds a stop word that comes in during a backup, while a message is being ty
   expect(whatsApp.sent).toEqual([]);
 });
 
-it('lets a backup wait for a request’s send instead of blocking it', async () => {
+it('keeps no backup waiting while a message is being typed', async () => {
   await whatsApp.link();
   whatsApp.held.push(800);
   const request = send('Hi');
   await whatsApp.whenWaiting(800);
-  const backup = withDatabaseMaintenanceLock(() => storedMessages()[0]?.external_message_id);
-  await new Promise(setImmediate);
+  expect(await withDatabaseMaintenanceLock(() => storedMessages()[0]?.status)).toBe('typing');
   whatsApp.fire(800);
-  expect([(await request).status, await backup]).toEqual([200, 'sent-1']);
+  await request.ok();
+  expect(storedMessages()).toMatchObject([{ external_message_id: 'sent-1' }]);
 });
 
 it('stores what customers write, and shows it only to those who manage WhatsApp', async () => {

@@ -2,6 +2,7 @@ import { currentPairingCode, listPairedDevices, rotatePairingCode } from '../../
 import { errorMessage } from '../../rules/errors.ts';
 import { Refusal } from '../../rules/refusal.ts';
 import { answeredAs } from '../http/answered-as.ts';
+import { leavingAtFirstWait } from '../http/database-admission.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { failing, router } from '../http/router.ts';
@@ -24,7 +25,11 @@ const DEVICE_FAILURES = answeredAs(502, UNREACHABLE, '[API] Dunmere request fail
 const manageAccess = requirePermission('mobile-access.manage');
 
 export const mobileRoutes = router([
-  ['GET', '/pairing-code', manageAccess, failing(PAIRING_FAILURES, currentPairingCode)],
-  ['POST', '/rotate-code', manageAccess, failing(PAIRING_FAILURES, rotatePairingCode)],
-  ['GET', '/devices', manageAccess, failing(DEVICE_FAILURES, async () => ({ devices: await listPairedDevices() }))],
+  ['GET', '/pairing-code', manageAccess, failing(PAIRING_FAILURES, leavingAtFirstWait(currentPairingCode))],
+  ['POST', '/rotate-code', manageAccess, failing(PAIRING_FAILURES, leavingAtFirstWait(rotatePairingCode))],
+  ['GET', '/devices', manageAccess, failing(DEVICE_FAILURES, leavingAtFirstWait(getDevices))],
 ]);
+
+async function getDevices() {
+  return { devices: await listPairedDevices() };
+}

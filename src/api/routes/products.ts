@@ -18,6 +18,7 @@ import {
 } from '../../shop/catalog/products/writes.ts';
 import { hasPermission } from '../../shop/identity/authorization.ts';
 import { created } from '../http/answer.ts';
+import { leavingAtFirstWait } from '../http/database-admission.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, idOf, queryText, userIdOf } from '../http/request.ts';
 import { getHttpRequestSignal } from '../http/request-tracking.ts';
@@ -32,7 +33,7 @@ export const productRoutes = router([
   // Open to all, because an image element cannot send a token.
   ['GET', '/:id/image', getImage],
   ['GET', '/:id', view, (req) => ({ product: getProduct(idOf(req), wantsInactiveVariants(req)) })],
-  ['POST', '/fetch-url', manage, postFetchUrl],
+  ['POST', '/fetch-url', manage, leavingAtFirstWait(postFetchUrl)],
   ['POST', '/', manage, (req) => created({ product: createProduct(bodyOf(req), userIdOf(req)) })],
   ['PUT', '/:id', manage, (req) => ({ product: updateProduct(idOf(req), bodyOf(req), userIdOf(req)) })],
   ['DELETE', '/:id', manage, removeProduct],

@@ -4,6 +4,7 @@ import {
   supportRemoteStatus,
   switchRemoteAccess,
 } from '../../links/support/remote/control.ts';
+import { leavingAtFirstWait } from '../http/database-admission.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, userOf } from '../http/request.ts';
 import { failing, router } from '../http/router.ts';
@@ -22,9 +23,13 @@ export const supportRemoteRoutes = router([
   ['GET', '/status', failing(FAILURES.status, getStatus)],
   ['POST', '/end', failing(FAILURES.end, () => ({ ended: endAllSupportSessions() }))],
   ['PUT', '/enabled', ownerOnly, failing(FAILURES.switch, (req) => switchRemoteAccess(bodyOf(req).enabled))],
-  ['POST', '/pair', ownerOnly, failing(FAILURES.pair, (req) => pairWithCode(bodyOf(req).code))],
+  ['POST', '/pair', ownerOnly, failing(FAILURES.pair, leavingAtFirstWait(postPair))],
 ]);
 
 function getStatus(req: ApiRequest) {
   return { ...supportRemoteStatus(), viewer_is_support: Boolean(userOf(req).support) };
+}
+
+function postPair(req: ApiRequest) {
+  return pairWithCode(bodyOf(req).code);
 }

@@ -9,6 +9,7 @@ import { tryCalculation } from '../../shop/tax/trial-calculation.ts';
 import { listAvailablePacks, listPackUpdates } from '../../shop/tax/updates.ts';
 import { created } from '../http/answer.ts';
 import { answeredAs } from '../http/answered-as.ts';
+import { leavingAtFirstWait } from '../http/database-admission.ts';
 import type { FailurePolicy } from '../http/failures.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { type ApiRequest, bodyOf, param, queryText, userIdOf } from '../http/request.ts';
@@ -45,17 +46,22 @@ const FAILURES = {
 export const taxPackRoutes = router([
   ['GET', '/', view, failing(FAILURES.list, listPacks)],
   ['GET', '/audit', view, failing(FAILURES.audit, (req) => ({ audit: listAudit(queryText(req, 'limit')) }))],
-  ['GET', '/catalog', view, failing(FAILURES.catalog, (req) => listAvailablePacks(optionsOf(req)))],
-  ['GET', '/updates', view, failing(FAILURES.updates, (req) => listPackUpdates(optionsOf(req)))],
-  ['POST', '/ensure-country', configure, failing(FAILURES.ensure, ensureCountry)],
+  ['GET', '/catalog', view, failing(FAILURES.catalog, leavingAtFirstWait(getCatalog))],
+  ['GET', '/updates', view, failing(FAILURES.updates, leavingAtFirstWait(getUpdates))],
+  ['POST', '/ensure-country', configure, failing(FAILURES.ensure, leavingAtFirstWait(ensureCountry))],
   ['POST', '/manual-config', manage, failing(FAILURES.manual, (req) => saveManualConfig(bodyOf(req), userIdOf(req)))],
-  ['POST', '/catalog/install', manage, failing(FAILURES.install, install)],
+  ['POST', '/catalog/install', manage, failing(FAILURES.install, leavingAtFirstWait(install))],
   ['POST', '/test-calculation', view, failing(FAILURES.trial, (req) => tryCalculation(bodyOf(req)))],
   ['POST', '/overrides', manage, failing(FAILURES.create, postOverride)],
   ['PUT', '/overrides/:overrideId', manage, failing(FAILURES.update, putOverride)],
   ['DELETE', '/overrides/:overrideId', manage, failing(FAILURES.reset, deleteOverride)],
   ['POST', '/:packId/versions/:versionId/activate', manage, failing(FAILURES.activate, activate)],
-  ['POST', '/:packId/versions/:versionId/reinstall', manage, failing(FAILURES.reinstall, reinstall)],
+  [
+    'POST',
+    '/:packId/versions/:versionId/reinstall',
+    manage,
+    failing(FAILURES.reinstall, leavingAtFirstWait(reinstall)),
+  ],
   ['POST', '/:packId/rollback', manage, failing(FAILURES.rollback, rollBack)],
   ['GET', '/:packId', view, failing(FAILURES.detail, (req) => describePack(param(req, 'packId')))],
 ]);
@@ -66,6 +72,14 @@ function optionsOf(req: ApiRequest) {
     signal: getHttpRequestSignal(req),
     acknowledgeCommunityDisclaimer: bodyOf(req).acknowledge_community_disclaimer === true,
   };
+}
+
+function getCatalog(req: ApiRequest) {
+  return listAvailablePacks(optionsOf(req));
+}
+
+function getUpdates(req: ApiRequest) {
+  return listPackUpdates(optionsOf(req));
 }
 
 function ensureCountry(req: ApiRequest) {

@@ -7,6 +7,7 @@ import {
   sendTelegramTestMessage,
   updateTelegramSettings,
 } from '../../links/telegram/setup.ts';
+import { leavingAtFirstWait } from '../http/database-admission.ts';
 import { requirePermission } from '../http/permission-guards.ts';
 import { bodyOf } from '../http/request.ts';
 import { router } from '../http/router.ts';
@@ -19,8 +20,8 @@ export const telegramRoutes = router(
     ['PUT', '/token', manage, (req) => saveBotToken(bodyOf(req).token)],
     ['DELETE', '/token', manage, clearBotToken],
     ['PUT', '/settings', manage, (req) => updateTelegramSettings(bodyOf(req))],
-    ['POST', '/bind-group', manage, bindTelegramGroup],
-    ['POST', '/test', manage, () => sendTelegramTestMessage().then(() => ({ ok: true }))],
+    ['POST', '/bind-group', manage, leavingAtFirstWait(bindTelegramGroup)],
+    ['POST', '/test', manage, leavingAtFirstWait(() => sendTelegramTestMessage().then(() => ({ ok: true })))],
     ['POST', '/retry', manage, () => ({ requeued: retryFailedTelegramMessages(), status: getTelegramStatus() })],
   ],
   { failures: { logAs: '[API] Telegram internal error:' } },

@@ -43,15 +43,15 @@ export const whatsappRoutes = router([
   ['POST', '/disable', manage, acknowledged(disable)],
   ['POST', '/connect', manage, leavingAtFirstWait(postConnect)],
   ['POST', '/disconnect', manage, acknowledged(disconnect)],
-  ['POST', '/send', use, postSend],
-  ['POST', '/messages/:messageId/retry', use, postRetry],
+  ['POST', '/send', use, leavingAtFirstWait(postSend)],
+  ['POST', '/messages/:messageId/retry', use, leavingAtFirstWait(postRetry)],
   ['GET', '/automation', use, getAutomation],
   ['PUT', '/automation', manage, (req) => ({ ...OK, config: saveAutomationConfigAs(userOf(req), bodyOf(req)) })],
-  ['POST', '/automation/broadcast', manage, postBroadcast],
-  ['POST', '/automation/run-sweep', manage, postSweep],
+  ['POST', '/automation/broadcast', manage, leavingAtFirstWait(postBroadcast)],
+  ['POST', '/automation/run-sweep', manage, leavingAtFirstWait(postSweep)],
   ['GET', '/messages', use, getMessages],
   ['GET', '/inbox', manage, (req) => ({ messages: listInbox(req.query) })],
-  ['POST', '/inbox/:messageId/reply', manage, postReply],
+  ['POST', '/inbox/:messageId/reply', manage, leavingAtFirstWait(postReply)],
   ['GET', '/blocklist', manage, () => ({ blocklist: listBlocklist() })],
   ['POST', '/blocklist', manage, acknowledged(block)],
   ['DELETE', '/blocklist/:phone', manage, acknowledged(unblock)],
@@ -136,11 +136,8 @@ async function postBroadcast(req: ApiRequest) {
   return result.ok ? result : refuseWith(result, BROADCAST_STATUSES);
 }
 
-/** Like the timer's, it takes each of its steps on the database by itself, so that maintenance need not wait for it. */
-async function postSweep(req: ApiRequest) {
-  const sweep = runScheduledAutomationSweep();
-  req.leaveDatabaseAdmission?.();
-  return { ...OK, ...(await sweep) };
+async function postSweep() {
+  return { ...OK, ...(await runScheduledAutomationSweep()) };
 }
 
 function getMessages(req: ApiRequest) {

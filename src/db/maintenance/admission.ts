@@ -1,7 +1,13 @@
 import { log } from '../../platform/log.ts';
 import { SHUTDOWN_TIMEOUT_MS } from '../../platform/shutdown-timeout.ts';
 import { CodedError } from '../../rules/errors.ts';
-import { assertDatabaseAccessOpen, closeDatabaseAccess, isDatabaseAccessClosed } from '../connection.ts';
+import { Refusal } from '../../rules/refusal.ts';
+import {
+  assertDatabaseAccessOpen,
+  closeDatabaseAccess,
+  isDatabaseAccessClosed,
+  replacementSignal,
+} from '../connection.ts';
 import { WaitingRoom } from './waiting-room.ts';
 
 /**
@@ -81,6 +87,29 @@ export async function withDatabaseRequest<T>(operation: () => T | PromiseLike<T>
     },
     { signal, cancelled: maintenanceCancelled },
   );
+}
+
+/** `withDatabaseRequest` for work that needs the database only until its first wait. Maintenance does not wait for the rest. */
+export async function startInDatabase<T>(operation: () => T | PromiseLike<T>, signal?: AbortSignal): Promise<T> {
+  const { outcome } = await withDatabaseRequest(() => ({ outcome: operation() }), signal);
+  return outcome;
+}
+
+/** Runs one synchronous step on the database. */
+export type DatabaseStep = <T>(step: () => T | PromiseLike<T>) => Promise<T>;
+
+/**
+ * The way back into the database for work that waits for something outside without an admission. Take it before the first
+ * wait. A backup only delays a step; after a restore, an import or a reset every step is refused, because the rows, ids and
+ * keys that the work has read mean something else by then.
+ */
+export function bindToDatabase(signal?: AbortSignal): DatabaseStep {
+  const replaced = replacementSignal();
+  return (step) =>
+    withDatabaseRequest(() => {
+      if (replaced.aborted) throw new Refusal(503, 'The database was replaced meanwhile');
+      return step();
+    }, signal);
 }
 
 /** Counts the work synchronously, so that a lock taken right after this call waits for it. */
@@ -216,7 +245,8 @@ function isIdle(): boolean {
 
 function releaseWaiters(): void {
   if (activeRequests === 0) drainWaiters.releaseAll();
-  if (isIdle()) requestWaiters.releaseAll();
+  // Also while a request runs on that maintenance gave up waiting for: it may itself be waiting for one of these.
+  if (maintenancePending === 0) requestWaiters.releaseAll();
   // Checked again, because the work that was just admitted is already counted.
   if (isIdle()) idleWaiters.releaseAll();
 }

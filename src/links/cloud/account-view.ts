@@ -2,15 +2,17 @@
 import { errorCode, errorMessage } from '../../rules/errors.ts';
 import { type Fields, fieldsOf, textOrUndefined } from '../../rules/fields.ts';
 import { getEmailPreferences } from './account.ts';
+import { admitted, admittedUntilFirstWait } from './background.ts';
 import { getDeletionRequestStatus } from './deletion.ts';
 import { CloudRequestError } from './network.ts';
 import { isCloudAccountAvailable } from './settings.ts';
 
 export async function readCloudAccount(signal?: AbortSignal) {
   const request = await getDeletionRequestStatus({ allowRemote: isCloudAccountAvailable(), signal });
-  const available = request?.status !== 'approved' && isCloudAccountAvailable();
+  const available = request?.status !== 'approved' && (await admitted(isCloudAccountAvailable, signal));
+  const preferences = available && (await admittedUntilFirstWait(() => getEmailPreferences({ signal }), signal));
   return {
-    ...publicEmailPreferences(available ? await getEmailPreferences({ signal }) : {}),
+    ...publicEmailPreferences(preferences || {}),
     cloud_account_available: available,
     deletion_request: publicDeletionRequest(request),
   };
@@ -18,7 +20,8 @@ export async function readCloudAccount(signal?: AbortSignal) {
 
 export async function readDeletionProgress(signal?: AbortSignal) {
   const request = await getDeletionRequestStatus({ signal });
-  return { cloud_account_available: isCloudAccountAvailable(), deletion_request: publicDeletionRequest(request) };
+  const available = await admitted(isCloudAccountAvailable, signal);
+  return { cloud_account_available: available, deletion_request: publicDeletionRequest(request) };
 }
 
 export function publicEmailPreferences(answer: Fields) {

@@ -1,4 +1,5 @@
 import { type Fields, textOrUndefined } from '../../rules/fields.ts';
+import { admittedUntilFirstWait } from './background.ts';
 import { assertAccepted, CloudRequestError, readAnswer, refusalText, throwIfRequestAborted } from './network.ts';
 import { noteSettings } from './settings.ts';
 import { type SignedRequest, signedFetch, signedPost } from './signed-request.ts';
@@ -24,7 +25,7 @@ export async function updateEmailPreferences(preferences: Fields, signal?: Abort
   const answer = await readAnswer(response, signal);
   assertNoDeletionRunning();
   assertAccepted(response, 'Preference update failed', answer.error);
-  await getEmailPreferences({ signal });
+  await admittedUntilFirstWait(() => getEmailPreferences({ signal }), signal);
   return answer;
 }
 

@@ -1,4 +1,4 @@
-import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
+import { startInDatabase, withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { log } from '../../platform/log.ts';
 import { PendingWork } from '../../platform/pending-work.ts';
 import { errorCode, errorMessage } from '../../rules/errors.ts';
@@ -8,8 +8,17 @@ const backgroundPromises = new PendingWork();
 
 /** Runs the operation once the database is free of maintenance. The shutdown and the signal end the wait. */
 export function admitted<T>(operation: () => T | Promise<T>, signal?: AbortSignal): Promise<T> {
+  return withDatabaseRequest(operation, orShutdown(signal));
+}
+
+/** `admitted`, for a request to the service. Maintenance does not wait for its answer. */
+export function admittedUntilFirstWait<T>(operation: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+  return startInDatabase(operation, orShutdown(signal));
+}
+
+function orShutdown(signal?: AbortSignal): AbortSignal {
   const shutdown = link.shutdownController.signal;
-  return withDatabaseRequest(operation, signal ? AbortSignal.any([shutdown, signal]) : shutdown);
+  return signal ? AbortSignal.any([shutdown, signal]) : shutdown;
 }
 
 /** `admitted`, for work that is simply dropped once a deletion or the shutdown has begun. */

@@ -5,6 +5,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { withTxn } from '../../db/connection.ts';
+import { bindToDatabase } from '../../db/maintenance/admission.ts';
 import { SWITCHED_OFF } from '../../db/settings/cloud-defaults.ts';
 import { getSettingValue, settingOr } from '../../db/settings/settings-store.ts';
 import { sql } from '../../db/sql.ts';
@@ -18,8 +19,8 @@ import {
 import { type Fields, textOrUndefined } from '../../rules/fields.ts';
 import { waitForDiagnostics } from '../../shop/diagnostics/background.ts';
 import { readSecretSetting } from '../../shop/settings/secret-settings.ts';
-import { stopCloudLink } from './activity.ts';
-import { admitted } from './background.ts';
+import { reloadCloudLink, stopCloudLink } from './activity.ts';
+import { admitted, admittedUnlessHalted, admittedUntilFirstWait, runBackground } from './background.ts';
 import {
   assertAccepted,
   readAnswer,
@@ -74,10 +75,12 @@ export async function deleteCloudData(signal?: AbortSignal): Promise<{ status: s
   }
   link.cloudDeletionInProgress = true;
   try {
-    const { status, requestId } = await admitted(() => runDeletion(signal), signal);
+    const { status, requestId } = await runDeletion(signal);
     return { status, request_id: requestId || undefined };
   } finally {
     link.cloudDeletionInProgress = false;
+    // A maintenance that ended meanwhile could not do it.
+    runBackground(admittedUnlessHalted(reloadCloudLink), 'reload');
   }
 }
 
@@ -87,23 +90,28 @@ function mayBeSubmittedAgain(): boolean {
   return status === 'failed' || (status === 'pending' && !getSettingValue('cloud_deletion_request_id'));
 }
 
+/** The till does not wait for the service: a backup or a restore may run before the request leaves, and before its answer. */
 async function runDeletion(signal?: AbortSignal): Promise<DeletionAnswer> {
-  try {
-    stopCloudLink();
-    await Promise.allSettled([eventOutbox.running, ticketOutbox.running, waitForDiagnostics()]);
-    await waitForCloudNetworkIdle();
+  const inSameDatabase = bindToDatabase(signal);
+  stopCloudLink();
+  await Promise.allSettled([eventOutbox.running, ticketOutbox.running, waitForDiagnostics()]);
+  await waitForCloudNetworkIdle();
+  const { request, answering } = await inSameDatabase(() => {
     leaveCloud({
       ...NO_OPEN_REQUEST,
       cloud_registration_status: 'deletion_pending',
       cloud_deletion_status: 'pending',
       cloud_last_error: '',
     });
-    const answer = await submitDeletion(signal);
-    leaveCloud({ ...progressOf(answer), telemetry_anon_id: randomUUID() });
+    return { request: openRequest(), answering: submitDeletion(signal) };
+  });
+  try {
+    const answer = await answering;
+    await recordFor(request, () => leaveCloud({ ...progressOf(answer), telemetry_anon_id: randomUUID() }));
     return answer;
   } catch (error) {
     const outcome = error instanceof DeletionRejected ? 'rejected' : 'unknown';
-    if (!isShuttingDown()) recordFailure(outcome, 'Cloud data deletion failed');
+    if (!isShuttingDown()) await recordFor(request, () => recordFailure(outcome, 'Cloud data deletion failed'));
     throw error;
   }
 }
@@ -127,7 +135,7 @@ export async function getDeletionRequestStatus({
   signal?: AbortSignal;
 }): Promise<Fields | null> {
   throwIfRequestAborted(signal);
-  return admitted(() => {
+  return admittedUntilFirstWait(async () => {
     const requestId = settingOr('cloud_deletion_request_id', '');
     const statusToken = readSecretSetting('cloud_deletion_status_token');
     if (!requestId || !statusToken) return null;
@@ -138,6 +146,7 @@ export async function getDeletionRequestStatus({
 
 /** Unsigned, because the API key may have gone with the data: the id and the token are its only credentials. */
 async function refreshStatus(requestId: string, statusToken: string, signal?: AbortSignal): Promise<Fields> {
+  const request = openRequest();
   try {
     const query = `id=${encodeURIComponent(requestId)}&token=${encodeURIComponent(statusToken)}`;
     const url = endpoint(storedServerUrl(), `/api/cloud-data/deletion-request/status?${query}`);
@@ -145,10 +154,11 @@ async function refreshStatus(requestId: string, statusToken: string, signal?: Ab
     const fields = await readAnswer(response, signal);
     assertNoDeletionRunning();
     assertAccepted(response, 'Deletion status failed', fields.error);
-    record({ ...progressOf(validateCloudDeletionResponse(fields, requestId, statusToken)), cloud_last_error: '' });
+    const progress = progressOf(validateCloudDeletionResponse(fields, requestId, statusToken));
+    await recordFor(request, () => record({ ...progress, cloud_last_error: '' }));
     return fields;
   } catch (error) {
-    if (!isHalted()) recordFailure('unknown', 'Cloud deletion status check failed');
+    if (!isHalted()) await recordFor(request, () => recordFailure('unknown', 'Cloud deletion status check failed'));
     throw error;
   }
 }
@@ -156,18 +166,31 @@ async function refreshStatus(requestId: string, statusToken: string, signal?: Ab
 export async function cancelDeletionRequest(signal?: AbortSignal): Promise<{ status: string }> {
   throwIfRequestAborted(signal);
   assertNoDeletionRunning();
-  return admitted(async () => {
+  return admittedUntilFirstWait(async () => {
     assertNoDeletionRunning();
     const request_id = getSettingValue('cloud_deletion_request_id');
     if (!request_id) throw new Error('No pending deletion request');
+    const request = openRequest();
     const path = '/api/pos/cloud-data/deletion-request/cancel';
     const response = await signedPost(path, { request_id }, { signal, allowDuringDeletion: true });
     const answer = await readAnswer(response, signal);
     assertNoDeletionRunning();
     assertAccepted(response, 'Cancellation failed', answer.error);
-    record({ ...STILL_REGISTERED, cloud_deletion_status: 'cancelled' });
+    await recordFor(request, () => record({ ...STILL_REGISTERED, cloud_deletion_status: 'cancelled' }));
     return { status: textOrUndefined(answer.status) ?? 'cancelled' };
   }, signal);
+}
+
+/** Tells the open request from any other. A new one has another id, and a reset gives the till another identity. */
+function openRequest(): string {
+  return `${getSettingValue('cloud_pos_hash')} ${getSettingValue('cloud_deletion_request_id')}`;
+}
+
+/** Writes what came of a request, also after a backup or a restore, but not when it is no longer the open one. */
+function recordFor(request: string, write: () => void): Promise<void> {
+  return admitted(() => {
+    if (openRequest() === request) write();
+  });
 }
 
 function progressOf({ status, requestId, statusToken }: DeletionAnswer): SettingChanges {
@@ -197,7 +220,7 @@ function recordFailure(outcome: 'unknown' | 'rejected', message: string): void {
   });
 }
 
-/** Writes at once. Every caller is an admitted request, so waiting for maintenance here would deadlock. */
+/** Writes at once: every caller holds an admission. */
 function record(changes: SettingChanges): void {
   writeCloudSettings(changes);
   link.settings = loadSettings(false);

@@ -1,4 +1,5 @@
 /** Pairs the owner's companion app with the store, through the admin service. */
+import { bindToDatabase } from '../../db/maintenance/admission.ts';
 import { getCachedPairingCode, setCachedPairingCode } from '../../db/settings/installation-identity.ts';
 import { qrDataUrl } from '../../platform/qr-code.ts';
 import { isList, textOrUndefined } from '../../rules/fields.ts';
@@ -27,13 +28,14 @@ export async function listPairedDevices(): Promise<unknown[]> {
 }
 
 async function generatePairingCode(revoke: boolean): Promise<PairingCode> {
+  const inSameDatabase = bindToDatabase();
   const response = await signedPost('/api/pos/pairing-code', { revoke_devices: revoke });
   const answer = await readAnswer(response);
   assertAccepted(response, 'Pairing code request failed');
   const code = textOrUndefined(answer.code);
   if (!code) throw new Error('Pairing code response did not include a code');
   const expiresAt = textOrUndefined(answer.expires_at) ?? '';
-  setCachedPairingCode(code, expiresAt);
+  await inSameDatabase(() => setCachedPairingCode(code, expiresAt));
   return { code, expiresAt };
 }
 

@@ -49,7 +49,7 @@ export async function testConnection(signal?: AbortSignal): Promise<{ ok: true; 
   assertNoDeletionRunning();
   assertAccepted(response, 'Cloud test failed');
   markHeartbeat();
-  return { ok: true, status: getCloudStatus() };
+  return { ok: true, status: await admitted(getCloudStatus, signal) };
 }
 
 function assertMayGoOn(signal?: AbortSignal): void {

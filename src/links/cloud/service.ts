@@ -4,7 +4,7 @@ import { log } from '../../platform/log.ts';
 import { setDiagnosticsConsent } from '../../shop/diagnostics/delivery.ts';
 import { reloadCloudLink, stopCloudLink } from './activity.ts';
 import { refreshRegistrationProfile } from './auto-registration.ts';
-import { waitForBackgroundWork } from './background.ts';
+import { admitted, waitForBackgroundWork } from './background.ts';
 import { waitForCloudNetworkIdle } from './network.ts';
 import { isDeletionUnresolved, isDisabledByUser, isFlagOn, noteSettings } from './settings.ts';
 import { assertNoDeletionRunning, link } from './state.ts';
@@ -42,9 +42,11 @@ export function resumeAfterMaintenance(): void {
 export async function stopAllCloudServices(signal?: AbortSignal): Promise<CloudStatus> {
   assertNoDeletionRunning();
   await setDiagnosticsConsent(false, signal);
-  noteSettings(SWITCHED_OFF);
-  reloadCloudLink();
-  return getCloudStatus();
+  return admitted(() => {
+    noteSettings(SWITCHED_OFF);
+    reloadCloudLink();
+    return getCloudStatus();
+  }, signal);
 }
 
 /** This edition does not use the cloud. A store that is off already keeps the consents that its owner has given since. */

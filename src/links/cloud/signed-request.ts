@@ -48,7 +48,11 @@ export async function signedFetch(path: string, request: SignedRequest = {}): Pr
     ...buildSignedHeaders(config, method, url.pathname + url.search, body),
     ...request.headers,
   };
-  return trackedFetch(url, { method, headers, body: method === 'GET' ? undefined : body, signal }, allowDuringDeletion);
+  const init = { method, headers, body: method === 'GET' ? undefined : body, signal };
+  const response = await trackedFetch(url, init, allowDuringDeletion);
+  // A reset gives the till a new identity, and the answer belongs to the old one.
+  if (link.settings && link.settings.pos_hash !== config.pos_hash) throw new Error('The till was reset meanwhile');
+  return response;
 }
 
 export function signedPost(path: string, body: unknown, request: SignedRequest = {}): Promise<Response> {

@@ -1,3 +1,4 @@
+import { bindToDatabase } from '../../db/maintenance/admission.ts';
 import { upsertSettings } from '../../db/settings/settings-store.ts';
 import { isOfflineMode } from '../../platform/offline-mode.ts';
 import { hasProtectedKeyStore } from '../../platform/secure-file.ts';
@@ -90,26 +91,35 @@ export function updateTelegramSettings(body: Fields): TelegramStatus {
 /** Binds the group that posted the link code, and uses the code up. Sending stays as it was. */
 export async function bindTelegramGroup(): Promise<TelegramStatus> {
   const token = requireBotToken();
+  const inSameDatabase = bindToDatabase();
+  const { bot, updates } = await readLatestUpdates(token);
+  return inSameDatabase(() => bindGroupAmong(updates, bot));
+}
+
+async function readLatestUpdates(token: string) {
   try {
     const bot = fieldsOf(await callTelegram(token, 'getMe', {}));
-    const updates = await callTelegram(token, 'getUpdates', LATEST_UPDATES);
-    const code = ensureLinkCode();
-    const group = pickGroupWithLinkCode(updates, code);
-    if (!group) {
-      const message = `No group sent /link ${code}. Add the bot to the group, send /link ${code} there, and try again.`;
-      throw new TelegramError(404, 'group_not_found', message);
-    }
-    withAlertSeeding(() =>
-      upsertSettings({
-        [KEYS.chatId]: group.id,
-        [KEYS.chatTitle]: group.title.slice(0, MAX_TITLE_LENGTH),
-        [KEYS.botUsername]: toText(bot.username ?? '').slice(0, MAX_USERNAME_LENGTH),
-        [KEYS.linkCode]: newLinkCode(),
-      }),
-    );
+    return { bot, updates: await callTelegram(token, 'getUpdates', LATEST_UPDATES) };
   } catch (error) {
     throw toRouteError(error);
   }
+}
+
+function bindGroupAmong(updates: unknown, bot: Fields): TelegramStatus {
+  const code = ensureLinkCode();
+  const group = pickGroupWithLinkCode(updates, code);
+  if (!group) {
+    const message = `No group sent /link ${code}. Add the bot to the group, send /link ${code} there, and try again.`;
+    throw new TelegramError(404, 'group_not_found', message);
+  }
+  withAlertSeeding(() =>
+    upsertSettings({
+      [KEYS.chatId]: group.id,
+      [KEYS.chatTitle]: group.title.slice(0, MAX_TITLE_LENGTH),
+      [KEYS.botUsername]: toText(bot.username ?? '').slice(0, MAX_USERNAME_LENGTH),
+      [KEYS.linkCode]: newLinkCode(),
+    }),
+  );
   return getTelegramStatus();
 }
 

@@ -1,5 +1,6 @@
 /** What the owner does with the link: look at it, connect it, send everything again, disconnect it. */
 import { withTxn } from '../../db/connection.ts';
+import { bindToDatabase } from '../../db/maintenance/admission.ts';
 import { sql } from '../../db/sql.ts';
 import { host } from '../../platform/host.ts';
 import { log } from '../../platform/log.ts';
@@ -7,9 +8,15 @@ import { type Fields, trimmedText } from '../../rules/fields.ts';
 import { refuse } from '../../rules/refusal.ts';
 import { abandonWork } from './background-work.ts';
 import { walletCardUnlinkedCount } from './counter-cards.ts';
-import { fetchWalletCardInfo, walletCardBlock } from './program.ts';
+import { fetchWalletCardInfo, type WalletCardInfo, walletCardBlock } from './program.ts';
 import { queueAllWalletCardCustomers, walletCardQueueSize } from './queue.ts';
-import { asWalletCardError, isKeyRefused, normalizeServiceUrl, WalletCardError } from './service.ts';
+import {
+  asWalletCardError,
+  isKeyRefused,
+  normalizeServiceUrl,
+  type WalletCardConfig,
+  WalletCardError,
+} from './service.ts';
 import {
   eraseConnection,
   KEY_INVALID,
@@ -54,12 +61,16 @@ export async function connectWalletCard(fields: Fields) {
       code: 'encryption_unavailable',
     });
   }
+  const inSameDatabase = bindToDatabase();
   const info = await fetchWalletCardInfo({ url, key }, trimmedText(fields.program_id)).catch(refuseConnection);
+  return inSameDatabase(() => connectTo({ url, key }, info));
+}
+
+function connectTo(config: WalletCardConfig, info: WalletCardInfo) {
   const block = walletCardBlock(info);
   if (block) refuse(400, 'The card counts differently from the till', block);
-
   withTxn(() => {
-    storeConnection({ url, key }, info);
+    storeConnection(config, info);
     empty(CARD_TABLES);
     queueAllWalletCardCustomers();
   });

@@ -1,4 +1,5 @@
 /** What can be done with a message that has a row already: send on it, retry it, wait for its acknowledgement. */
+import { bindToDatabase, type DatabaseStep, withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import type { WhatsappMessageRow } from '../../db/rows/outboxes.ts';
 import { isOfflineMode } from '../../platform/offline-mode.ts';
 import { isOneOf } from '../../rules/fields.ts';
@@ -6,7 +7,7 @@ import { ACKNOWLEDGED_STATUSES, claimFailedMessage, failPendingMessage, findMess
 import { sendMessage } from './send.ts';
 import { failure, sendFailed, type WhatsAppSendResult } from './send-request.ts';
 import { after } from './timing.ts';
-import { bindToDatabase, type DatabaseStep, ignore, inDatabase, trackWhatsAppWork } from './work.ts';
+import { ignore, trackWhatsAppWork } from './work.ts';
 
 const ACK_POLL_MS = 100;
 
@@ -56,7 +57,7 @@ export function releaseClaimedRow(messageId: number, reason: string, inSameDatab
 /** "submitted" when the server has not confirmed the message within the time. */
 export async function waitForMessageAck(messageId: number, timeoutMs = 1500, signal?: AbortSignal) {
   for (let leftMs = timeoutMs; ; leftMs -= ACK_POLL_MS) {
-    const status = await inDatabase(() => findMessage(messageId, 'outbound')?.status);
+    const status = await withDatabaseRequest(() => findMessage(messageId, 'outbound')?.status);
     if (isOneOf(ACKNOWLEDGED_STATUSES, status)) return 'sent';
     if (!status || status === 'failed' || signal?.aborted || leftMs <= 0) return 'submitted';
     await new Promise<void>((resolve) => after(Math.min(ACK_POLL_MS, leftMs), resolve));

@@ -1,4 +1,5 @@
 /** The last step of a send, after its row is stored: show typing as a person would, then hand it to the socket. */
+import type { DatabaseStep } from '../../db/maintenance/admission.ts';
 import type { WhatsappMessageRow } from '../../db/rows/outboxes.ts';
 import { now } from '../../db/timestamps.ts';
 import { isRecipientBlocked } from './addresses.ts';
@@ -16,7 +17,7 @@ import {
 } from './send-request.ts';
 import { service, setBounded } from './state.ts';
 import { storeExternalId } from './statuses.ts';
-import { abortable, abortableDelay, type DatabaseStep, ignore, isCancelled, throwIfCancelled } from './work.ts';
+import { abortable, abortableDelay, ignore, isCancelled, throwIfCancelled } from './work.ts';
 
 const SENT_MESSAGE_CACHE_MAX = 256;
 

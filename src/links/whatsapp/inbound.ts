@@ -1,5 +1,6 @@
 /** What comes in: customers' messages, among them stop words and sign-ups. */
 import { withTxn } from '../../db/connection.ts';
+import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { maskPhone } from '../../rules/whatsapp/log-text.ts';
 import { isAutoOptOutText } from '../../rules/whatsapp/opt-out.ts';
 import { type BotReply, handleSignupMessage } from '../../shop/customers/signup/dialogue.ts';
@@ -12,7 +13,7 @@ import { recordMessageRow } from './messages.ts';
 import { sendMessage } from './send.ts';
 import { getAutomationConfig, isGroupFilterOn } from './settings.ts';
 import { isMessagingOn, service } from './state.ts';
-import { inBackground, inDatabase } from './work.ts';
+import { inBackground } from './work.ts';
 
 const MAX_KEYWORD_LENGTH = 40;
 
@@ -31,7 +32,7 @@ export async function receiveMessages(messages: IncomingMessage[], socket: Socke
     // Not waited for, so that the whole batch is first in line when a backup ends.
     inBackground(
       'inbound_message_failed',
-      inDatabase(() => persistIncoming(address, text, key.id ?? null)),
+      withDatabaseRequest(() => persistIncoming(address, text, key.id ?? null)),
     );
   }
 }

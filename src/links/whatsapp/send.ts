@@ -1,5 +1,6 @@
 /** Every message is sent through here. Sends to one number run in order; a send that a rule refuses leaves no row. */
 
+import { bindToDatabase, type DatabaseStep } from '../../db/maintenance/admission.ts';
 import { ago } from '../../db/timestamps.ts';
 import { MINUTE_MS } from '../../rules/durations.ts';
 import { linkRefusal } from '../../rules/whatsapp/link-rule.ts';
@@ -25,8 +26,6 @@ import {
 import { connectedSocket, service } from './state.ts';
 import {
   abortableDelay,
-  bindToDatabase,
-  type DatabaseStep,
   isCancelled,
   settledOrAborted,
   throwIfCancelled,

@@ -1,9 +1,9 @@
 /** What WhatsApp says about our own messages: acknowledgements, rejections and receipts. */
+import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import type { StatusUpdate } from './client.ts';
 import { coolDownIfThrottled, forgetBody } from './limits.ts';
 import { advanceStatus, failUnconfirmedMessage, findMessageByExternalId, updateMessageRow } from './messages.ts';
 import { service, setBounded } from './state.ts';
-import { inDatabase } from './work.ts';
 
 const REJECTED_STATUS = 0;
 const UNMATCHED_MESSAGES_MAX = 256;
@@ -17,7 +17,7 @@ const RECEIPT_STATUSES = new Map<unknown, 'sent' | 'delivered' | 'read'>([
 /** A message counts as sent only once the server says so, never because the socket took it. */
 export function receiveStatusUpdates(updates: StatusUpdate[]): Promise<void> {
   for (const update of updates) coolDownIfThrottled(Number(rejectionCode(update)));
-  return inDatabase(() => updates.forEach(applyUpdate));
+  return withDatabaseRequest(() => updates.forEach(applyUpdate));
 }
 
 /**

@@ -1,15 +1,8 @@
 /** Everything that waits goes through here, so that it can be cancelled and the shutdown can wait for it. */
 
-import { replacementSignal } from '../../db/connection.ts';
-import {
-  getActiveDatabaseRequestsCount,
-  isDatabaseMaintenanceActive,
-  withDatabaseRequest,
-} from '../../db/maintenance/admission.ts';
 import { PendingWork } from '../../platform/pending-work.ts';
 import { SHUTDOWN_TIMEOUT_MS, withShutdownTimeout } from '../../platform/shutdown-timeout.ts';
 import { CodedError } from '../../rules/errors.ts';
-import { Refusal } from '../../rules/refusal.ts';
 import { logFailure } from './log.ts';
 import { isWhatsAppTerminal, service } from './state.ts';
 import { after } from './timing.ts';
@@ -96,28 +89,4 @@ export function settledOrAborted(operation: Promise<unknown>, signal: AbortSigna
     operation.then(finish, finish);
     if (signal.aborted) finish();
   });
-}
-
-/**
- * Runs one synchronous step on the database: at once, or after the running backup or restore. While maintenance still
- * waits for requests, the step runs at once: it may be part of one of those requests, and waiting would deadlock.
- */
-export async function inDatabase<T>(step: () => T | Promise<T>): Promise<T> {
-  const isTaken = isDatabaseMaintenanceActive() && getActiveDatabaseRequestsCount() === 0;
-  return isTaken ? withDatabaseRequest(step) : step();
-}
-
-export type DatabaseStep = typeof inDatabase;
-
-/**
- * `inDatabase` for work that carries ids across a wait. After a restore, an import or a reset those ids mean other
- * rows, so every later step fails and the work ends. A backup only delays it.
- */
-export function bindToDatabase(): DatabaseStep {
-  const replaced = replacementSignal();
-  return (step) =>
-    inDatabase(() => {
-      if (replaced.aborted) throw new Refusal(503, 'The database was replaced meanwhile');
-      return step();
-    });
 }

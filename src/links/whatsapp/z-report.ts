@@ -1,5 +1,6 @@
 /** The owner's Z summary after a day or shift close: one attempt a closure, and only a person ever retries it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { bindToDatabase } from '../../db/maintenance/admission.ts';
 import type { WhatsappMessageRow } from '../../db/rows/outboxes.ts';
 import { sql } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
@@ -13,7 +14,7 @@ import { findMessage } from './messages.ts';
 import { sendFailed, type WhatsAppSendResult } from './send-request.ts';
 import { getAutomationConfig } from './settings.ts';
 import { isMessagingOn } from './state.ts';
-import { bindToDatabase, trackWhatsAppWork } from './work.ts';
+import { trackWhatsAppWork } from './work.ts';
 import { formatStoredZReportWhatsAppMessage } from './z-report-text.ts';
 
 const NOT_SENT = 'Automatic Z-report was not sent.';

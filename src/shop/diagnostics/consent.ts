@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { startInDatabase, withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { getSettingValue, isSettingTrue } from '../../db/settings/settings-store.ts';
 import { isDiagnosticsTransmissionEnabled } from '../../db/settings/switches.ts';
 import { log } from '../../platform/log.ts';
@@ -10,7 +11,8 @@ import { availableTransports, cloudLink } from './links.ts';
 
 /*
  * The cloud service keeps its own record of the owner's consent. Every local choice has a change id and is pending until
- * exactly that id has been acknowledged, so a late answer to an older choice changes nothing.
+ * exactly that id has been acknowledged, so a late answer to an older choice changes nothing. Every call to the service
+ * begins in its caller's admission to the database, which must end at the first wait.
  */
 
 const CONSENT_PATH = '/api/pos/diagnostics-consent';
@@ -51,7 +53,8 @@ export async function postDiagnosticsConsent(choice: Choice, signal?: AbortSigna
       initialize_if_unconfigured: choice.initialize || undefined,
     });
     const response = await cloudLink.get().signedFetch(CONSENT_PATH, { method: 'POST', body, signal });
-    return applyAnswer(choice, response, parseJson(await response.text()));
+    const answer = parseJson(await response.text());
+    return await withDatabaseRequest(() => applyAnswer(choice, response, answer), signal);
   } catch (error) {
     if (signal?.aborted) throw error;
     log.debug('[CloudSync] diagnostics consent sync failed (non-fatal)');
@@ -90,22 +93,26 @@ async function repostPendingChoice(): Promise<boolean> {
   if (!isOperationReference(changeId)) return false;
   const initialize = !isChoiceExplicit() && !isSettingTrue('diagnostics_consent_remote_initialized');
   const state = await postDiagnosticsConsent({ enabled: isDiagnosticsTransmissionEnabled(), changeId, initialize });
-  return state?.enabled === true && !isConsentSyncPending() && isDiagnosticsTransmissionEnabled();
+  return withDatabaseRequest(
+    () => state?.enabled === true && !isConsentSyncPending() && isDiagnosticsTransmissionEnabled(),
+  );
 }
 
 async function followRemoteRecord(): Promise<boolean> {
   const response = await cloudLink.get().signedFetch(CONSENT_PATH, { method: 'GET' });
   const remote = readRemoteRecord(parseJson(await response.text()));
-  if (!response.ok || !remote) return false;
+  return response.ok && remote !== null && startInDatabase(() => agreeWith(remote));
+}
 
+async function agreeWith(remote: RemoteState & { initialized: boolean }): Promise<boolean> {
   if (isChoiceExplicit() && !isDiagnosticsTransmissionEnabled()) {
     const state = await postNewChoice({ enabled: false });
-    return state?.enabled === false && !isConsentSyncPending();
+    return withDatabaseRequest(() => state?.enabled === false && !isConsentSyncPending());
   }
   if (!remote.initialized) {
     const eligible = !isChoiceExplicit() && isDiagnosticsTransmissionEnabled();
     const state = await postNewChoice({ enabled: eligible, initialize: eligible });
-    return state?.enabled === true && isDiagnosticsTransmissionEnabled();
+    return withDatabaseRequest(() => state?.enabled === true && isDiagnosticsTransmissionEnabled());
   }
   saveSettings({ ...(remote.enabled ? { diagnostics_consent: true } : WITHDRAWN), ...remoteRecordSeen(remote) });
   return isDiagnosticsTransmissionEnabled();

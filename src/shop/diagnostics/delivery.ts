@@ -1,4 +1,4 @@
-import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
+import { startInDatabase, withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { isDiagnosticsConsentEnabled, isDiagnosticsTransmissionEnabled } from '../../db/settings/switches.ts';
 import { aggregateTotals } from './aggregates.ts';
 import { beginDiagnosticsShutdown, isSuspended, waitForDiagnostics } from './background.ts';
@@ -33,13 +33,13 @@ export function pauseDiagnosticsDelivery(): void {
 }
 
 /** Records the owner's choice, which applies locally at once, tells the cloud, and starts or stops delivery. */
-export function setDiagnosticsConsent(enabled: boolean, signal?: AbortSignal): Promise<void> {
-  return withDatabaseRequest(async () => {
-    const changeId = recordExplicitChoice();
-    await postDiagnosticsConsent({ enabled: enabled && isDiagnosticsTransmissionEnabled(), changeId }, signal);
-    // When a newer choice was made during the post, that one decides whether the timer runs.
-    if (isLatestChoice(changeId)) refreshDiagnosticsOutbox(enabled);
+export async function setDiagnosticsConsent(enabled: boolean, signal?: AbortSignal): Promise<void> {
+  const changeId = await withDatabaseRequest(recordExplicitChoice, signal);
+  await startInDatabase(() => {
+    return postDiagnosticsConsent({ enabled: enabled && isDiagnosticsTransmissionEnabled(), changeId }, signal);
   }, signal);
+  // When a newer choice was made during the post, that one decides whether the timer runs.
+  await withDatabaseRequest(() => isLatestChoice(changeId) && refreshDiagnosticsOutbox(enabled), signal);
 }
 
 /** The timer exists only while delivery can run, so a till that reports nothing is never woken for it. */

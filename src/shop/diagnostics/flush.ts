@@ -1,4 +1,5 @@
 import { withTxn } from '../../db/connection.ts';
+import { bindToDatabase, startInDatabase } from '../../db/maintenance/admission.ts';
 import { isDiagnosticsTransmissionEnabled } from '../../db/settings/switches.ts';
 import { isOfflineMode } from '../../platform/offline-mode.ts';
 import { isCurrentReport } from '../../rules/diagnostics/report.ts';
@@ -9,7 +10,7 @@ import {
   type Verdict,
 } from '../../rules/diagnostics/verdicts.ts';
 import { parseJson } from '../../rules/fields.ts';
-import { admitted, isSuspended, runBackground, shutdownSignal } from './background.ts';
+import { isSuspended, runBackground, shutdownSignal } from './background.ts';
 import { reconcileDiagnosticsConsent, withdrawConsentAsTold } from './consent.ts';
 import { availableTransports, cloudLink, type Transport, telemetryLink } from './links.ts';
 import {
@@ -35,7 +36,7 @@ let diagnosticsFlushPromise: Promise<void> | undefined;
  */
 export function flushDiagnosticsOutbox(): Promise<void> {
   if (isSuspended()) return Promise.resolve();
-  diagnosticsFlushPromise ??= admitted(flush).finally(() => {
+  diagnosticsFlushPromise ??= flush().finally(() => {
     diagnosticsFlushPromise = undefined;
   });
   return diagnosticsFlushPromise;
@@ -45,23 +46,34 @@ export function startFlush(): void {
   runBackground(flushDiagnosticsOutbox(), 'diagnostics outbox flush');
 }
 
+/** The till does not wait for the receiver: maintenance may run between any two of these steps. */
 async function flush(): Promise<void> {
-  const transport = availableTransports()?.[0];
-  if (!transport || (transport === 'signed' && !(await reconcileDiagnosticsConsent()))) return;
-  const transports = permittedTransports();
-  if (!transports.includes(transport)) return;
+  const inSameDatabase = bindToDatabase(shutdownSignal);
+  const transport = await inSameDatabase(() => !isSuspended() && availableTransports()?.[0]);
+  if (!transport || (transport === 'signed' && !(await startInDatabase(reconcileDiagnosticsConsent, shutdownSignal)))) {
+    return;
+  }
+  for (const row of await inSameDatabase(() => prepareReports(transport))) {
+    const sending = await inSameDatabase(() => startSending(row));
+    if (!sending) continue;
+    const verdict = await sending.verdict;
+    if (!(await inSameDatabase(() => settle(row, verdict)))) return;
+  }
+}
 
+function prepareReports(transport: Transport): DueReport[] {
+  const transports = permittedTransports();
+  if (!transports.includes(transport)) return [];
   recoverInterruptedReports();
   sealDiagnostics(transport);
-  if (isOfflineMode() || telemetryLink.get().isTelemetrySuppressed()) return;
+  return isOfflineMode() || telemetryLink.get().isTelemetrySuppressed() ? [] : listDueReports(transports);
+}
 
-  for (const row of listDueReports(transports)) {
-    // Checked again for each row: the owner may have withdrawn consent during the last request.
-    if (!permittedTransports().includes(row.carrier)) continue;
-    markDiagnosticReportSending(row);
-    const verdict = await send(row).catch(() => NETWORK_ERROR);
-    if (!settle(row, verdict)) return;
-  }
+/** Asks again for each report, because the owner may have withdrawn consent during the last request. */
+function startSending(row: DueReport): { verdict: Promise<Verdict | null> } | undefined {
+  if (!permittedTransports().includes(row.carrier)) return undefined;
+  markDiagnosticReportSending(row);
+  return { verdict: send(row).catch(() => NETWORK_ERROR) };
 }
 
 function permittedTransports(): Transport[] {

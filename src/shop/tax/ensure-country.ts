@@ -1,5 +1,6 @@
 /** Turns taxes on with the pack of one country, which the register picks and, if need be, downloads itself. */
 import { withTxn } from '../../db/connection.ts';
+import { bindToDatabase } from '../../db/maintenance/admission.ts';
 import type { CountryPackVersionRow } from '../../db/rows/tax.ts';
 import { upsertSettings } from '../../db/settings/settings-store.ts';
 import { sql } from '../../db/sql.ts';
@@ -9,8 +10,9 @@ import { getStoredCountry } from '../settings/regional.ts';
 import { type ActivationOptions, activateInstalledPack, DisclaimerRequiredError } from './activation.ts';
 import { definitionOf } from './active-pack.ts';
 import { categoriseUncategorised } from './catalog-defaults.ts';
+import { downloadAndVerifyTaxPack } from './feed/artifact.ts';
 import { fetchRemoteTaxPackCatalog, newestEntry } from './feed/catalog.ts';
-import { type InstallOptions, installCatalogEntry } from './installation.ts';
+import { type InstallOptions, installDownload } from './installation.ts';
 import { findPack, findVersion } from './pack-store.ts';
 import { resolveTaxIdFormat } from './registration.ts';
 
@@ -25,22 +27,31 @@ function installedVersionFor(country: string): CountryPackVersionRow | undefined
   ).get(country);
 }
 
-async function downloadVersionFor(country: string, options: InstallOptions) {
+async function downloadPackFor(country: string, options: InstallOptions) {
   const { catalog } = await fetchRemoteTaxPackCatalog(options);
   const entry =
     newestEntry(catalog.packs.filter((candidate) => candidate.country === country)) ??
     refuse(404, `Tax support for ${country} is not available yet`, { plugin_available: false, country });
-  const { packId, versionId } = await installCatalogEntry(entry, options);
-  return findVersion(packId, versionId);
+  return downloadAndVerifyTaxPack(entry, options);
 }
 
 export async function ensureCountryPack(requestedCountry: unknown, options: InstallOptions & ActivationOptions) {
   const country = toText(requestedCountry || getStoredCountry()).toUpperCase();
   if (!/^[A-Z]{2}$/.test(country)) throw new Refusal(400, 'Invalid country');
-  const version = installedVersionFor(country) ?? (await downloadVersionFor(country, options));
+  const installed = installedVersionFor(country);
+  if (installed) return turnTaxesOn(country, installed, options);
+
+  const inSameDatabase = bindToDatabase(options.signal);
+  const download = await downloadPackFor(country, options);
+  return inSameDatabase(() => {
+    const { packId, versionId } = installDownload(download, options);
+    return turnTaxesOn(country, findVersion(packId, versionId), options);
+  });
+}
+
+function turnTaxesOn(country: string, version: CountryPackVersionRow | undefined, options: ActivationOptions) {
   const pack = version && findPack(version.pack_id);
   if (!version || !pack) throw new Error('Installed tax pack could not be loaded');
-
   try {
     withTxn(() => {
       activateInstalledPack(pack, version, options);

@@ -1,5 +1,7 @@
 /** Brings packs from the catalogue into the database. Nothing is written until a download has passed every check. */
 import { withTxn } from '../../db/connection.ts';
+import { bindToDatabase } from '../../db/maintenance/admission.ts';
+import type { CountryPackVersionRow } from '../../db/rows/tax.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { hasPackStructure } from '../../rules/tax/checklist.ts';
 import { bundledPackVersionId } from '../../rules/tax/generic-pack.ts';
@@ -28,9 +30,9 @@ async function findCatalogEntry(packId: string, version: string, options: FeedOp
   return catalog.packs.find((entry) => entry.id === packId && entry.version === version);
 }
 
-/** Installs without activating. Nothing is awaited after the download, so no other request can come between. */
-export async function installCatalogEntry(entry: CatalogEntry, options: InstallOptions) {
-  const download = await downloadAndVerifyTaxPack(entry, options);
+/** Installs without activating. */
+export function installDownload(download: VerifiedDownload, options: InstallOptions) {
+  const { entry, artifactJson, packJson, signature } = download;
   const stored = findPack(entry.id);
   if (stored && (['publisher', 'country', 'jurisdiction'] as const).some((field) => stored[field] !== entry[field])) {
     throw new Refusal(409, 'Downloaded pack identity conflicts with the installed pack');
@@ -39,7 +41,6 @@ export async function installCatalogEntry(entry: CatalogEntry, options: InstallO
     throw new Refusal(409, 'This tax pack version is already installed');
   }
 
-  const { artifactJson, packJson, signature } = download;
   const pack = packOf(download);
   const version = newVersionRow(pack, {
     manifest_json: JSON.stringify({
@@ -62,24 +63,33 @@ export async function installCatalogVersion(packId: unknown, version: unknown, o
   if (typeof packId !== 'string' || typeof version !== 'string' || !packId || !version) {
     throw new Refusal(400, 'pack_id and version are required');
   }
-  const entry = await findCatalogEntry(packId, version, options);
-  return installCatalogEntry(entry ?? refuse(404, 'Tax pack version is not in the current catalog'), options);
+  const inSameDatabase = bindToDatabase(options.signal);
+  const entry =
+    (await findCatalogEntry(packId, version, options)) ?? refuse(404, 'Tax pack version is not in the current catalog');
+  const download = await downloadAndVerifyTaxPack(entry, options);
+  return inSameDatabase(() => installDownload(download, options));
 }
 
 /** Derives a version's categories, rules and templates again from a fresh download. The version row stays as it is. */
 export async function reinstallPackVersion(packId: string, versionId: string, options: InstallOptions) {
-  const storedVersion = () => findVersion(packId, versionId) ?? refuse(404, 'Installed tax pack version not found');
-  const { version: versionText } = storedVersion();
+  const inSameDatabase = bindToDatabase(options.signal);
+  const { version } = requireVersion(packId, versionId);
   if (findPack(packId)?.publisher === LOCAL_PUBLISHER) {
     throw new Refusal(400, 'Manually-built tax configurations do not need reinstalling');
   }
   const entry =
-    (await findCatalogEntry(packId, versionText, options)) ??
+    (await findCatalogEntry(packId, version, options)) ??
     refuse(404, 'This tax plugin version is no longer available in the plugin catalog');
   const download = await downloadAndVerifyTaxPack(entry, options);
-
   // Read again: the version may have been activated or replaced during the download, and its templates follow it.
-  const version = storedVersion();
+  return inSameDatabase(() => replaceContent(requireVersion(packId, versionId), download, options));
+}
+
+function requireVersion(packId: string, versionId: string): CountryPackVersionRow {
+  return findVersion(packId, versionId) ?? refuse(404, 'Installed tax pack version not found');
+}
+
+function replaceContent(version: CountryPackVersionRow, download: VerifiedDownload, options: InstallOptions) {
   const pack = packOf(download);
   if (pack.id !== version.pack_id || pack.version !== version.version) {
     throw new Refusal(409, 'Downloaded artifact does not match the installed pack version');
@@ -88,7 +98,7 @@ export async function reinstallPackVersion(packId: string, versionId: string, op
   const templateCount = download.printTemplates.length;
   withTxn(() => {
     replacePackContent(version, pack, download.printTemplates);
-    audit('reinstall_pack', options.actorUserId, version, { ...provenance(entry), templateCount });
+    audit('reinstall_pack', options.actorUserId, version, { ...provenance(download.entry), templateCount });
   });
-  return { packId, versionId, version: version.version, templateCount };
+  return { packId: version.pack_id, versionId: version.id, version: version.version, templateCount };
 }

@@ -1,4 +1,5 @@
 /** Compares the catalogue with what is installed. Nothing is ever installed without a request. */
+import { withDatabaseRequest } from '../../db/maintenance/admission.ts';
 import { sql, sqlValue } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
 import { log } from '../../platform/log.ts';
@@ -10,7 +11,8 @@ import type { FeedOptions } from './feed/fetch-text.ts';
 
 export async function listAvailablePacks(options: FeedOptions) {
   const { releaseTag, releaseUrl, catalog } = await fetchRemoteTaxPackCatalog(options);
-  const stored = new Set(sqlValue<string>('SELECT id FROM country_pack_versions').all());
+  const listStored = () => sqlValue<string>('SELECT id FROM country_pack_versions').all();
+  const stored = new Set(await withDatabaseRequest(listStored, options.signal));
   return {
     release_tag: releaseTag,
     release_url: releaseUrl,
@@ -21,11 +23,15 @@ export async function listAvailablePacks(options: FeedOptions) {
 
 export async function listPackUpdates(options: FeedOptions) {
   const { releaseTag, catalog } = await fetchRemoteTaxPackCatalog(options);
-  const active = sql<InstalledPack>(
+  const active = await withDatabaseRequest(listActivePacks, options.signal);
+  return { checked_at: now(), release_tag: releaseTag, updates: computeTaxPackUpdates(active, catalog) };
+}
+
+function listActivePacks(): InstalledPack[] {
+  return sql<InstalledPack>(
     `SELECT p.id AS packId, p.country, p.publisher, v.version
      FROM country_packs p JOIN country_pack_versions v ON v.id = p.active_version_id WHERE p.status = 'active'`,
   ).all();
-  return { checked_at: now(), release_tag: releaseTag, updates: computeTaxPackUpdates(active, catalog) };
 }
 
 /** The check that follows start-up. It only logs, and never fails. */

@@ -30,6 +30,7 @@ import { hasPermission } from '../../../shop/identity/authorization.ts';
 import { moneyDay } from '../../../shop/reports/money-day.ts';
 import { readMoneyPeriod } from '../../../shop/reports/money-period.ts';
 import { fromToRange, reportDate, strictDate } from '../../../shop/reports/report-dates.ts';
+import { leavingAtFirstWait } from '../../http/database-admission.ts';
 import { longRead } from '../../http/long-read.ts';
 import { requirePermission } from '../../http/permission-guards.ts';
 import { plainFailures } from '../../http/plain-failures.ts';
@@ -47,7 +48,13 @@ export const closingReportRoutes = router([
   ['GET', '/x-report/export', viewReports, plain('[API] X report export error:', exportXReport)],
   ['GET', '/z-report', viewReports, (req) => ({ zReport: storedZReport(dateOf(req), canViewDayProfit(req)) })],
   ['GET', '/z-report/export', viewReports, plain('[API] Z report export error:', exportZReport)],
-  ['POST', '/cash-closes/:id/whatsapp', viewReports, requirePermission('whatsapp.use'), sendZReport],
+  [
+    'POST',
+    '/cash-closes/:id/whatsapp',
+    viewReports,
+    requirePermission('whatsapp.use'),
+    leavingAtFirstWait(sendZReport),
+  ],
   ['GET', '/shift-closures', viewReports, plain('[API] Shift closures error:', getShiftClosures)],
   ['GET', '/shift-closures/:id/stock', viewReports, plain('[API] Shift stock error:', getShiftStock)],
   ['GET', '/shift-closures/:id/reconcile', viewReports, plain('[API] Shift reconcile error:', getShiftReconcile)],

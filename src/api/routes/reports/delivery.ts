@@ -1,4 +1,8 @@
-/** Sends a report's text on WhatsApp and answers with what came of it. */
+/**
+ * Sends a report's text on WhatsApp and answers with what came of it. That takes a while, so maintenance need not wait for
+ * the request.
+ */
+import { withDatabaseRequest } from '../../../db/maintenance/admission.ts';
 import type { WhatsappMessageRow } from '../../../db/rows/outboxes.ts';
 import { waitForMessageAck } from '../../../links/whatsapp/follow-up.ts';
 import { findMessage } from '../../../links/whatsapp/messages.ts';
@@ -33,7 +37,7 @@ export async function deliverReport(req: ApiRequest, message: ReportMessage) {
   const { messageId } = sent;
   const deliveryStatus = await waitForMessageAck(messageId, ACK_TIMEOUT_MS, getHttpRequestSignal(req));
   // The server's answer may have been a rejection.
-  const row = findMessage(messageId, 'outbound');
+  const row = await withDatabaseRequest(() => findMessage(messageId, 'outbound'));
   if (row?.status === 'failed' && row.error) refuse(400, row.error, { reason: 'send_failed' });
   return { success: true, deliveryStatus, messageId, body };
 }

@@ -1,4 +1,3 @@
-import { withDatabaseRequest } from '../../../db/maintenance/admission.ts';
 import { currentBusinessDate } from '../../../db/settings/business-day.ts';
 import { isOneOf, trimmedText } from '../../../rules/fields.ts';
 import { Refusal, refuse } from '../../../rules/refusal.ts';
@@ -14,7 +13,6 @@ import { periodSlug } from '../../../shop/reports/report-dates.ts';
 import { longDownload, longRead } from '../../http/long-read.ts';
 import { plainFailures } from '../../http/plain-failures.ts';
 import { bodyOf } from '../../http/request.ts';
-import { getHttpRequestSignal } from '../../http/request-tracking.ts';
 import { failing } from '../../http/router.ts';
 import { deliverReport } from './delivery.ts';
 import { reportDownload, reportFile, reportLanguageParam } from './frame.ts';
@@ -57,7 +55,6 @@ export const postDailySalesMessage = failing(
     const phoneE164 = readRecipient(trimmedText(fields.phone_e164));
     const range = resolveDailySalesExportRange(fields, currentBusinessDate());
     const body = await longRead(req, 'dailySalesMessage', dailySalesRequest(range));
-    const deliver = () => deliverReport(req, { phoneE164, body, kind: 'daily_sales_report' });
-    return withDatabaseRequest(deliver, getHttpRequestSignal(req));
+    return deliverReport(req, { phoneE164, body, kind: 'daily_sales_report' });
   },
 );

@@ -13,9 +13,10 @@ import { CLOUD_SERVICES_UNAVAILABLE, changeCloudSettings } from '../../../links/
 import { getCloudStatus } from '../../../links/cloud/status.ts';
 import { refuse } from '../../../rules/refusal.ts';
 import { answeredAs } from '../../http/answered-as.ts';
+import { leavingAtFirstWait } from '../../http/database-admission.ts';
 import { requireMasterPin } from '../../http/master-pin-guard.ts';
 import { requirePermission } from '../../http/permission-guards.ts';
-import { type ApiRequest, bodyOf, userOf } from '../../http/request.ts';
+import { bodyOf, userOf } from '../../http/request.ts';
 import { getHttpRequestSignal as signalOf } from '../../http/request-tracking.ts';
 import { failing, type Guard, router } from '../../http/router.ts';
 
@@ -34,35 +35,47 @@ const putCloud = failing(answeredAs(400, 'Invalid cloud settings', '[API] Cloud 
   changeCloudSettings(bodyOf(req), userOf(req).role),
 );
 
-const postTest = failing(answeredAs(502, 'Cloud test failed', '[API] Cloud test failed:'), (req) =>
-  testConnection(signalOf(req)),
+const postTest = failing(
+  answeredAs(502, 'Cloud test failed', '[API] Cloud test failed:'),
+  leavingAtFirstWait((req) => testConnection(signalOf(req))),
 );
 
-const getAccount = failing(answeredAs(502, 'Could not load cloud account status'), (req) =>
-  readCloudAccount(signalOf(req)),
+const getAccount = failing(
+  answeredAs(502, 'Could not load cloud account status'),
+  leavingAtFirstWait((req) => readCloudAccount(signalOf(req))),
 );
 
-const putPreferences = failing(answeredAs(502, 'Could not update email preferences'), (req) => {
-  const { product_updates, marketing } = bodyOf(req);
-  return updateEmailPreferences({ product_updates, marketing }, signalOf(req)).then(publicEmailPreferences);
-});
+const putPreferences = failing(
+  answeredAs(502, 'Could not update email preferences'),
+  leavingAtFirstWait((req) => {
+    const { product_updates, marketing } = bodyOf(req);
+    return updateEmailPreferences({ product_updates, marketing }, signalOf(req)).then(publicEmailPreferences);
+  }),
+);
 
 const postVerification = failing(
   answeredAs(502, describeVerificationFailure, '[Cloud] Verification email request failed:'),
-  (req) => requestEmailVerification({ source: 'settings' }, { signal: signalOf(req) }).then(publicEmailPreferences),
+  leavingAtFirstWait((req) =>
+    requestEmailVerification({ source: 'settings' }, { signal: signalOf(req) }).then(publicEmailPreferences),
+  ),
 );
 
-const getDeletionStatus = failing(answeredAs(502, 'Could not refresh cloud deletion status'), (req) =>
-  readDeletionProgress(signalOf(req)),
+const getDeletionStatus = failing(
+  answeredAs(502, 'Could not refresh cloud deletion status'),
+  leavingAtFirstWait((req) => readDeletionProgress(signalOf(req))),
 );
 
-const postDeletion = failing(answeredAs(502, 'Cloud data deletion failed'), (req) => {
-  if (bodyOf(req).confirmation !== DELETION_CONFIRMATION) refuse(400, 'Type DELETE CLOUD DATA to confirm');
-  return deleteCloudData(signalOf(req));
-});
+const postDeletion = failing(
+  answeredAs(502, 'Cloud data deletion failed'),
+  leavingAtFirstWait((req) => {
+    if (bodyOf(req).confirmation !== DELETION_CONFIRMATION) refuse(400, 'Type DELETE CLOUD DATA to confirm');
+    return deleteCloudData(signalOf(req));
+  }),
+);
 
-const postCancellation = failing(answeredAs(502, 'Could not cancel deletion request'), (req) =>
-  cancelDeletionRequest(signalOf(req)),
+const postCancellation = failing(
+  answeredAs(502, 'Could not cancel deletion request'),
+  leavingAtFirstWait((req) => cancelDeletionRequest(signalOf(req))),
 );
 
 export const cloudSettingsRoutes = router([
@@ -74,7 +87,7 @@ export const cloudSettingsRoutes = router([
   ['PUT', '/cloud/account/preferences', manageAccount, requireAccount, putPreferences],
   ['POST', '/cloud/account/verification', manageAccount, requireAccount, postVerification],
   ['GET', '/cloud/delete-data/status', manageAccount, getDeletionStatus],
-  ['POST', '/cloud/stop-all', manageAccount, (req: ApiRequest) => stopAllCloudServices(signalOf(req))],
+  ['POST', '/cloud/stop-all', manageAccount, leavingAtFirstWait((req) => stopAllCloudServices(signalOf(req)))],
   ['POST', '/cloud/delete-data', manageAccount, requireMasterPin, postDeletion],
   ['POST', '/cloud/delete-data/cancel', manageAccount, requireMasterPin, postCancellation],
 ]);

@@ -1,3 +1,4 @@
+import { bindToDatabase } from '../../../db/maintenance/admission.ts';
 import { settingOr } from '../../../db/settings/settings-store.ts';
 import { isOfflineMode } from '../../../platform/offline-mode.ts';
 import { readAnswerFields } from '../../../platform/outbound-http.ts';
@@ -61,6 +62,7 @@ export async function pairWithCode(typed: unknown) {
   const channel = resolveRemoteChannel();
   if (channel?.kind !== 'desktop') failPairing('unavailable');
 
+  const inSameDatabase = bindToDatabase();
   const key = newDeviceKey();
   const offer = { code, device_id: key.id, device_secret: key.secret, name: settingOr('business_name', '') };
   const response = await postJson(`${channel.base}/api/support-remote/pair`, offer, {
@@ -70,8 +72,10 @@ export async function pairWithCode(typed: unknown) {
   if (response.status === 400 || response.status === 404) failPairing('bad_code');
   if (response.status !== 200) failPairing('refused');
 
-  writeDevice({ ...key, via: 'code', label: toText(answer.label ?? '').slice(0, MAX_LABEL_LENGTH) });
-  return switchRemoteAccess(true);
+  return inSameDatabase(() => {
+    writeDevice({ ...key, via: 'code', label: toText(answer.label ?? '').slice(0, MAX_LABEL_LENGTH) });
+    return switchRemoteAccess(true);
+  });
 }
 
 function failPairing(code: keyof typeof PAIRING_FAILURES): never {

@@ -1,6 +1,7 @@
 /** The rules that a paid bill triggers. They run after the payment's response is sent, and cannot affect it. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { bindToDatabase } from '../../../db/maintenance/admission.ts';
 import type { BillRow } from '../../../db/rows/billing.ts';
 import { sql } from '../../../db/sql.ts';
 import { ago } from '../../../db/timestamps.ts';
@@ -22,7 +23,7 @@ import { sendMessage } from '../send.ts';
 import type { WhatsAppSendResult } from '../send-request.ts';
 import { getAutomationConfig } from '../settings.ts';
 import { isMessagingOn, service } from '../state.ts';
-import { bindToDatabase, trackWhatsAppWork } from '../work.ts';
+import { trackWhatsAppWork } from '../work.ts';
 import {
   buildWhatsAppTemplateContext,
   customerOfBill,

@@ -1,6 +1,7 @@
 /** Who gets a broadcast: only those who have written to the store, and a given text at most once a week. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { withTxn } from '../../../db/connection.ts';
+import type { DatabaseStep } from '../../../db/maintenance/admission.ts';
 import { ago, toDbTimestamp } from '../../../db/timestamps.ts';
 import type { CustomerFilter } from '../../../reads/customer-visits.ts';
 import { DAY_MS } from '../../../rules/durations.ts';
@@ -8,7 +9,6 @@ import { type Fields, toNumber } from '../../../rules/fields.ts';
 import { batchesOf } from '../../../rules/lists.ts';
 import { isBlocked } from '../blocklist.ts';
 import { hasInboundMessage, hasRuleMessageToPhone } from '../messages.ts';
-import type { DatabaseStep } from '../work.ts';
 import { buildWhatsAppTemplateContext, renderStoreTemplate, roundLoyaltyAmount } from './context.ts';
 import { findRecipient, phoneOf, type Recipient } from './recipients.ts';
 

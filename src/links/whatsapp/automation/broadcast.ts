@@ -1,5 +1,6 @@
 /** One template to many customers, slowly: WhatsApp bans an account that sends in bulk. */
 import { createHash } from 'node:crypto';
+import { bindToDatabase, type DatabaseStep } from '../../../db/maintenance/admission.ts';
 import { getSettingValue, upsertSetting } from '../../../db/settings/settings-store.ts';
 import { one, sqlValue } from '../../../db/sql.ts';
 import { now } from '../../../db/timestamps.ts';
@@ -15,15 +16,7 @@ import { failure, refusal, STOP_REASONS } from '../send-request.ts';
 import { getAutomationConfig } from '../settings.ts';
 import { connectedSocket, isMessagingOn } from '../state.ts';
 import { randomBetween } from '../timing.ts';
-import {
-  abortableDelay,
-  bindToDatabase,
-  type DatabaseStep,
-  ignore,
-  isCancelled,
-  trackWhatsAppWork,
-  workSignal,
-} from '../work.ts';
+import { abortableDelay, ignore, isCancelled, trackWhatsAppWork, workSignal } from '../work.ts';
 import { type BroadcastMessage, type FindCustomers, selectAudience } from './broadcast-audience.ts';
 
 const LAST_BROADCAST_SETTING_KEY = 'whatsapp_last_broadcast';

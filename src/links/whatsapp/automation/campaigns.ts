@@ -1,4 +1,5 @@
 /** The time-based rules: who should get each one now, and with what message. */
+import type { DatabaseStep } from '../../../db/maintenance/admission.ts';
 import type { CustomerRow } from '../../../db/rows/customers.ts';
 import { sql, sqlValue } from '../../../db/sql.ts';
 import { toDbTimestamp } from '../../../db/timestamps.ts';
@@ -18,7 +19,7 @@ import { getRegionalSnapshot } from '../../../shop/settings/regional.ts';
 import { logFailure } from '../log.ts';
 import { ROW_STANDS } from '../messages.ts';
 import { getAutomationConfig } from '../settings.ts';
-import { type DatabaseStep, workSignal } from '../work.ts';
+import { workSignal } from '../work.ts';
 import { grantBirthdayGift, revokeBirthdayGift } from './birthday-gift.ts';
 
 const SWEEP_MAX_FAILED_RETRIES = 3;

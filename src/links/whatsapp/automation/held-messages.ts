@@ -1,4 +1,5 @@
 /** Stamp-card messages that fall into quiet hours are held, and sent by the sweep once those end. */
+import { bindToDatabase, type DatabaseStep } from '../../../db/maintenance/admission.ts';
 import type { WhatsappDeferredSendRow } from '../../../db/rows/outboxes.ts';
 import { insertRow, JSON_LIST, sql, sqlValue } from '../../../db/sql.ts';
 import { now, toDbTimestamp } from '../../../db/timestamps.ts';
@@ -14,7 +15,6 @@ import { hasRuleMessageForBill } from '../messages.ts';
 import { sendMessage } from '../send.ts';
 import { STOP_REASONS, type WhatsAppSendResult } from '../send-request.ts';
 import { isWhatsAppTerminal } from '../state.ts';
-import { bindToDatabase, type DatabaseStep } from '../work.ts';
 
 const DEFERRED_SEND_MAX_AGE_MS = DAY_MS;
 const DEFERRED_SEND_BATCH = 25;

@@ -1,6 +1,7 @@
 /** Sends what has come due. Every decision is taken afresh from the message table, so a restart repeats nothing. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { bindToDatabase, type DatabaseStep } from '../../../db/maintenance/admission.ts';
 import { MINUTE_MS } from '../../../rules/durations.ts';
 import { isOneOf } from '../../../rules/fields.ts';
 import { creatorTag, ruleOf, type Trigger } from '../../../rules/whatsapp/automation-config.ts';
@@ -10,7 +11,7 @@ import { sendMessage } from '../send.ts';
 import { STOP_REASONS, type WhatsAppSendResult } from '../send-request.ts';
 import { getAutomationConfig } from '../settings.ts';
 import { connectedSocket, isMessagingOn, isWhatsAppTerminal, service } from '../state.ts';
-import { bindToDatabase, type DatabaseStep, trackWhatsAppWork } from '../work.ts';
+import { trackWhatsAppWork } from '../work.ts';
 import {
   birthdayTargets,
   type Campaign,

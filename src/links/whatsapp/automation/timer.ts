@@ -1,9 +1,10 @@
+import { withDatabaseRequest } from '../../../db/maintenance/admission.ts';
 import { envFlag } from '../../../platform/environment.ts';
 import { MINUTE_MS } from '../../../rules/durations.ts';
 import { sweepUnacknowledgedMessages } from '../messages.ts';
 import { isMessagingOn, service, setTimer, stopTimers } from '../state.ts';
 import { after } from '../timing.ts';
-import { ignore, inBackground, inDatabase } from '../work.ts';
+import { ignore, inBackground } from '../work.ts';
 import { runScheduledAutomationSweep } from './sweep.ts';
 
 const AUTOMATION_SWEEP_INTERVAL_MS = 5 * MINUTE_MS;
@@ -21,6 +22,6 @@ function tick(): void {
 }
 
 async function runSweeps(): Promise<void> {
-  await inDatabase(() => sweepUnacknowledgedMessages()).catch(ignore);
+  await withDatabaseRequest(() => sweepUnacknowledgedMessages()).catch(ignore);
   if (service.state === 'connected') await runScheduledAutomationSweep();
 }
