@@ -6,6 +6,7 @@ import { addAddonGroup, createMenu, type Menu } from '../support/menu.ts';
 import { line } from '../support/sale.ts';
 import { openShift } from '../support/shift.ts';
 import { useShop } from '../support/shop.ts';
+import { manualTaxForm } from '../support/tax.ts';
 import { auditOf, saleTables } from './stored.ts';
 
 let menu: Menu;
@@ -77,6 +78,16 @@ it('records what the menu no longer offers, and lets nobody else sell it', async
     { product_name: 'Tea', total: 3 },
     { product_name: 'Beans', total: 7 },
   ]);
+});
+
+it('taxes a deleted product whose tax category has gone like a new one', async () => {
+  const saveTaxes = (rates: Record<string, number>) =>
+    shop.owner.post('/api/tax-packs/manual-config', manualTaxForm(rates, true)).ok();
+  await saveTaxes({ Drinks: 25 });
+  await shop.owner.delete(`/api/products/${menu.coffee.id}`).ok();
+  await saveTaxes({ Standard: 50 });
+  const { order } = await upload(shop.owner, { expected_total: 4.5 }).ok();
+  expect(order).toMatchObject({ total: 4.5, tax_amount: 1.5 });
 });
 
 it('refuses a sale that does not add up, or that is no quick counter sale, and keeps nothing of it', async () => {

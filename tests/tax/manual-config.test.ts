@@ -1,5 +1,4 @@
 import { describe, expect, it } from 'vitest';
-import { now } from '../../src/db/timestamps.ts';
 import { useShop } from '../support/shop.ts';
 import { enableTax, manualTaxForm, TAXED } from '../support/tax.ts';
 import { categoryOfProduct, storeProduct } from './catalog-rows.ts';
@@ -65,11 +64,10 @@ describe('the manual configuration', () => {
     await save({ Еда: 5, Вино: 20, Old: 1 }).ok();
     storeProduct('wine', 10, { tax_category_id: 'category_2' });
     storeProduct('relic', 10, { tax_category_id: 'old' });
-    storeProduct('deleted', 10, { tax_category_id: 'old', deleted_at: now() });
     await override({ entity_type: 'delivery', category_id: 'old' }).ok();
 
     expect((await save({ Вино: 20, Еда: 5 }).ok()).remapped).toEqual([
-      { entity: 'product', count: 2 },
+      { entity: 'product', count: 1 },
       { entity: 'delivery_override', count: 1 },
     ]);
     expect([await taxOn('soup'), await taxOn('wine'), await taxOn('relic')]).toEqual([0.5, 2, 2]);

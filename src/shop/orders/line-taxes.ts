@@ -7,7 +7,8 @@ import type { Major } from '../../rules/money.ts';
 import { refuse } from '../../rules/refusal.ts';
 import type { ItemTaxResult, TaxCustomer, TenantTaxContext } from '../../rules/tax/document.ts';
 import { readSnapshot, type SnapshotSource } from '../../rules/tax/records.ts';
-import { getCountryPackByVersion } from '../tax/active-pack.ts';
+import { getStoredCountry } from '../settings/regional.ts';
+import { getActiveCountryPack, getCountryPackByVersion } from '../tax/active-pack.ts';
 import { calculateItemTax } from '../tax/document-taxes.ts';
 
 type LineTaxColumns = Pick<OrderItemRow, 'tax_amount' | 'tax_breakdown' | 'tax_snapshot' | 'tax_type' | 'total'>;
@@ -25,7 +26,15 @@ export function lineTaxColumns(subtotal: Major, tax: ItemTaxResult): LineTaxColu
 
 /** Deleted or not: a line that was sold can always be taxed again. */
 export function findSoldProduct(productId: string): ProductRow | undefined {
-  return sql<ProductRow>('SELECT * FROM products WHERE id = ?').get(productId);
+  const product = sql<ProductRow>('SELECT * FROM products WHERE id = ?').get(productId);
+  return product?.deleted_at ? withKnownTaxCategory(product) : product;
+}
+
+/** A deleted product keeps its tax category when the taxes change, though that may have gone. */
+function withKnownTaxCategory(product: ProductRow): ProductRow {
+  const { categories, defaultCategories } = getActiveCountryPack(getStoredCountry());
+  if (!product.tax_category_id || categories.some(({ id }) => id === product.tax_category_id)) return product;
+  return { ...product, tax_category_id: defaultCategories.product ?? null };
 }
 
 export function loadProductForTax(productId: string): ProductRow {

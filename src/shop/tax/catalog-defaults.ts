@@ -6,12 +6,10 @@ import type { TaxPack } from '../../rules/tax/pack.ts';
 const UNCATEGORISED = "COALESCE(tax_category_id, '') = ''";
 const UNKNOWN_TO_PACK = `tax_category_id <> '' AND tax_category_id NOT IN ${JSON_LIST}`;
 
-function assignDefaults({ defaultCategories }: TaxPack, condition: string, ofProducts: string, ...values: string[]) {
-  const products = sql(`UPDATE products SET tax_category_id = ?, updated_at = ? WHERE ${ofProducts}`).run(
-    defaultCategories.product ?? null,
-    now(),
-    ...values,
-  );
+function assignDefaults({ defaultCategories }: TaxPack, condition: string, ...values: string[]) {
+  const products = sql(
+    `UPDATE products SET tax_category_id = ?, updated_at = ? WHERE deleted_at IS NULL AND ${condition}`,
+  ).run(defaultCategories.product ?? null, now(), ...values);
   const addons = sql(`UPDATE addons SET tax_category_id = ? WHERE ${condition}`).run(
     defaultCategories.addon ?? null,
     ...values,
@@ -20,13 +18,10 @@ function assignDefaults({ defaultCategories }: TaxPack, condition: string, ofPro
 }
 
 export function categoriseUncategorised(pack: TaxPack): void {
-  assignDefaults(pack, UNCATEGORISED, `deleted_at IS NULL AND ${UNCATEGORISED}`);
+  assignDefaults(pack, UNCATEGORISED);
 }
 
-/**
- * Gives the default category to products and add-ons whose category the pack lacks, and counts each kind. A deleted product
- * counts too: it may be on an open order, or in a sale that a till has yet to upload.
- */
+/** Gives the default category to products and add-ons whose category the pack lacks, and counts each kind. */
 export function replaceUnknownCategories(pack: TaxPack): { product: number; addon: number } {
-  return assignDefaults(pack, UNKNOWN_TO_PACK, UNKNOWN_TO_PACK, JSON.stringify(pack.categories.map(({ id }) => id)));
+  return assignDefaults(pack, UNKNOWN_TO_PACK, JSON.stringify(pack.categories.map(({ id }) => id)));
 }
