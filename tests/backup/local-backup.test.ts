@@ -258,6 +258,18 @@ it('gives up only one copy to a disk that keeps it, and waits for one that frees
   expect(copies()).toEqual([12, 13, 14, 18, 19].map(copyOf));
 });
 
+it('still gives up a copy after an update from a version that lists the surplus copy which it removed', async () => {
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  await addProduct(shop.owner);
+  getDatabase().pragma('wal_checkpoint(TRUNCATE)');
+  await backUpForDays(6);
+  const listed = [15, 14, 13, 12, 11, 10].map((day) => [copyOf(day), 'sound']);
+  writeFileSync(join(shop.dataDir, 'local-backup-checks.json'), JSON.stringify(Object.fromEntries(listed)));
+  limitDisk(5.5);
+  await backUpForDays(1);
+  expect(copies()).toEqual([12, 13, 14, 15, 16].map(copyOf));
+});
+
 it('gives up no copy while the backups folder has a disk of its own that is full', async () => {
   onTestFinished(() => {
     vi.mocked(stat).mockReset();

@@ -72,7 +72,9 @@ export function newStagingPath(folder: string): string {
 function closeToOthers(folder: string): void {
   try {
     const { mode } = statSync(folder);
-    if (mode & 0o007) chmodSync(folder, mode & 0o020 ? mode & 0o7770 : 0o700);
+    if (!(mode & 0o007)) return;
+    chmodSync(folder, mode & 0o020 ? mode & 0o7770 : 0o700);
+    log.info(`[LocalBackup] Closed ${folder} to the computer's other accounts`);
   } catch (error) {
     // The folder may belong to another account. A copy there is better than none.
     log.warn(`[LocalBackup] Could not close ${folder} to the computer's other accounts:`, error);

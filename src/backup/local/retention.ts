@@ -66,13 +66,14 @@ export async function makeRoomForCopy(folder: string, signal: AbortSignal): Prom
 
 /**
  * Whether a copy has gone and no new one has come since. It is told from the findings of before, because a full disk takes
- * no further note.
+ * no further note. While all sound copies are there, only a surplus one has gone, which older versions still list.
  */
 function isCopyOwed(folder: string): boolean {
   const findings = readFindings();
-  const [latest] = listLocalBackups(folder);
-  const isLatestKnown = latest !== undefined && latest.name in findings;
-  return isLatestKnown && Object.keys(findings).some((name) => !pathEntryExists(join(folder, name)));
+  const known = listLocalBackups(folder).map(({ name }) => findings[name]);
+  const isLatestKnown = known[0] !== undefined;
+  const isAnyMissing = known.filter((finding) => finding === 'sound').length < LOCAL_BACKUP_RETENTION;
+  return isLatestKnown && isAnyMissing && Object.keys(findings).some((name) => !pathEntryExists(join(folder, name)));
 }
 
 /**
