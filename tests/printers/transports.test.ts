@@ -1,7 +1,9 @@
+import dns from 'node:dns';
 import { existsSync, readFileSync, statSync } from 'node:fs';
-import { createServer, Socket } from 'node:net';
+import { createServer, isIP, Socket } from 'node:net';
 import { dirname } from 'node:path';
-import { afterEach, describe, expect, it, vi } from 'vitest';
+import { buffer } from 'node:stream/consumers';
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { classifyPrintFailure } from '../../src/printers/failure-classes.ts';
 import { parseIppResponse } from '../../src/printers/ipp/messages.ts';
 import { type PrintSystem, THIS_MACHINE } from '../../src/printers/print-system.ts';
@@ -83,12 +85,34 @@ describe('raw TCP', () => {
     expect(papers).toEqual(['bar', 'grill', 'terrace']);
   });
 
-  it('loses nothing on a printer that lets the next job in only to drop it, whatever it is called', async () => {
+  it('waits also for one whose name has another address, at which nothing answers', async () => {
+    let connections = 0;
+    const server = createServer((socket) => {
+      server.close();
+      connections += 1;
+      socket.resume().on('close', () => connections < 2 && setTimeout(() => server.listen(port, '127.0.0.1'), 100));
+    });
+    const port = await listenForTest(server);
+    const addresses = ['fe80::1', '127.0.0.1'].map((address) => ({ address, family: isIP(address) }));
+    const { lookup } = dns;
+    // A server that begins to listen asks too, without options.
+    const find = (name: string, options: object, answer?: (error: null, found: object[]) => void) =>
+      answer ? answer(null, addresses) : lookup(name, options as never);
+    const found = vi.spyOn(dns, 'lookup').mockImplementation(find as never);
+    onTestFinished(() => found.mockRestore());
+    const jobs = [1, 2].map(() => printViaNetwork('localhost', port, BYTES));
+    expect(await Promise.all(jobs)).toEqual([{ ok: true }, { ok: true }]);
+  });
+
+  it.each([
+    ['drop', (socket: Socket) => socket.destroy()],
+    ['reset', (socket: Socket) => socket.resetAndDestroy()],
+  ])('loses nothing on a printer that lets the next job in only to %s it, whatever it is called', async (_, drop) => {
     const papers: string[] = [];
     let isBusy = false;
     const server = createServer((socket) => {
       socket.on('error', () => {});
-      if (isBusy) return void setImmediate(() => socket.resetAndDestroy());
+      if (isBusy) return void setImmediate(drop, socket);
       isBusy = true;
       socket.on('data', (bytes) => papers.push(String(bytes)));
       return socket.on('close', () => setTimeout(() => (isBusy = false), 200));
@@ -98,6 +122,16 @@ describe('raw TCP', () => {
     const names = ['127.0.0.1', 'localhost'];
     expect(await Promise.all(names.map(print))).toEqual([{ ok: true }, { ok: true }]);
     await expect.poll(() => papers).toEqual(names);
+  });
+
+  it('takes a print server that closes only its own side for no printer that drops the job', async () => {
+    const papers: Promise<Buffer>[] = [];
+    const server = createServer({ allowHalfOpen: true }, (socket) => void papers.push(buffer(socket.end())));
+    const port = await listenForTest(server);
+    const jobs = [BYTES, Buffer.alloc(3 * 4096, 'x')];
+    const results = await Promise.all(jobs.map((data) => printViaNetwork('127.0.0.1', port, data)));
+    expect(results).toEqual([{ ok: true }, { ok: true }]);
+    expect(await Promise.all(papers)).toEqual(jobs);
   });
 
   it('tries each job at a printer that refuses, and does not wait for it', async () => {

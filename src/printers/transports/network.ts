@@ -16,7 +16,7 @@ const IDLE_TIMEOUT_MS = 5000;
 
 /** How long to wait before the next try, and for a printer to drop a new connection before anything is sent. */
 const REOPENING_PAUSE_MS = 50;
-const REFUSALS: readonly unknown[] = ['ECONNREFUSED', 'ECONNRESET'];
+const REFUSALS: readonly unknown[] = ['ECONNREFUSED', 'ECONNRESET', 'ECONNABORTED', 'EPIPE'];
 
 /**
  * Until when each address may refuse a job, or drop it at once, although its printer is on: one with room for a single
@@ -82,7 +82,7 @@ function sendJob(job: Job, answer: (result: PrintDispatchResult) => void): Promi
   const { ip, port, printer, data, signal, chunkDelayMs, idleTimeoutMs } = job;
   const isReopening = printer.some((address) => performance.now() < (reopeningUntil.get(address) ?? 0));
   return new Promise((free) => {
-    const socket = new Socket();
+    const socket = new Socket({ allowHalfOpen: true });
     let phase: 'connecting' | 'refused' | 'writing' = 'connecting';
     let timer: NodeJS.Timeout | undefined;
     let unreachable: PrintDispatchResult | undefined;
@@ -105,7 +105,7 @@ function sendJob(job: Job, answer: (result: PrintDispatchResult) => void): Promi
     }
 
     function failOn(error: unknown): void {
-      const detail = `Network error: ${socketErrorText(error)}`;
+      const detail = `Network error: ${causesOf(error).map(errorMessage).join('; ')}`;
       log.error(`[Printer] ${detail}`);
       fail(detail);
     }
@@ -127,7 +127,6 @@ function sendJob(job: Job, answer: (result: PrintDispatchResult) => void): Promi
     }
 
     function begin(): void {
-      clearTimeout(timer);
       phase = 'writing';
       sendFrom(0);
     }
@@ -137,6 +136,7 @@ function sendJob(job: Job, answer: (result: PrintDispatchResult) => void): Promi
       socket.write(data.subarray(start, end), (error) => {
         // A failed write destroys the socket, and its error event settles the call.
         if (error || socket.destroyed) return;
+        phase = 'writing';
         if (end < data.length) {
           timer = setTimeout(() => sendFrom(end), chunkDelayMs);
         } else {
@@ -151,13 +151,17 @@ function sendJob(job: Job, answer: (result: PrintDispatchResult) => void): Promi
     signal?.addEventListener('abort', cancel);
     socket.setTimeout(idleTimeoutMs, () => fail(`Timed out ${phase} to ${ip}:${port}`));
     socket.on('error', (error) => {
-      if (phase === 'connecting' && REFUSALS.includes(errorCode(error))) phase = 'refused';
+      const isRefusal = causesOf(error).some((cause) => REFUSALS.includes(errorCode(cause)));
+      if (phase === 'connecting' && isRefusal) phase = 'refused';
       if (phase === 'refused' && isReopening) free(tryAgain());
       else failOn(error);
     });
-    // A print server may close its own side at once, and still take what is sent before Node closes the other.
-    socket.prependListener('end', () => {
-      if (phase === 'connecting') begin();
+    socket.on('end', () => {
+      if (phase !== 'connecting') return void socket.end();
+      // A print server may close only its own side, and still take the job. A printer that drops it resets the first byte.
+      clearTimeout(timer);
+      socket.write(data.subarray(0, 1));
+      timer = setTimeout(() => sendFrom(1), REOPENING_PAUSE_MS);
     });
     socket.on('close', () => {
       if (phase === 'writing') fail('Network error: the printer disconnected');
@@ -176,6 +180,6 @@ function sendJob(job: Job, answer: (result: PrintDispatchResult) => void): Promi
 }
 
 /** A name with several addresses fails with one error for each, under an empty message. */
-function socketErrorText(error: unknown): string {
-  return error instanceof AggregateError ? error.errors.map(errorMessage).join('; ') : errorMessage(error);
+function causesOf(error: unknown): unknown[] {
+  return error instanceof AggregateError ? error.errors : [error];
 }
