@@ -204,7 +204,8 @@ describe('printing', () => {
     upsertSettings({ country: 'FI', currency: 'EUR', business_name: 'Köz' });
     const printer = await connectPrinter(shop.owner);
     const { order, bill } = await sell(shop.owner, [line(await addProduct(shop.owner, { name: 'Köfte' }))]);
-    expect((await print('bill', { billId: bill.id, preview: true }).ok()).text).toMatch(/^Köfte +1 +€5,00$/m);
+    const preview = await print('bill', { billId: bill.id, preview: true }).ok();
+    expect(preview).toMatchObject({ text: expect.stringMatching(/^Köfte +1 +€5,00$/m), warnings: [] });
     page = crashing;
     expect(await print('bill', { billId: bill.id }).ok()).toEqual({ success: true, warnings: [] });
     expect((await printer.nextPaper()).text.join('\n')).toMatch(/^Koez\n.*^Koefte +1 +EUR5,00\n/ms);

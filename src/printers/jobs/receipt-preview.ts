@@ -41,7 +41,8 @@ function previewReceiptText({ paper }: PreparedReceipt, receipt: Receipt) {
   return { text: shown.join('\n'), warnings: warnings.filter(({ text }) => !shownKeys.has(lineKey(text))) };
 }
 
-/** Keeps only digits and letters that no ASCII can stand for, as it may in a warning: "EUR" for "€", "Mueller" for "Müller". */
+/** Leaves out what may be ASCII in a warning, as "EUR" for "€" and "Mueller" for "Müller", unless nothing else is left. */
 function lineKey(text: string): string {
-  return normalizeThermalText(text, GENERIC_THERMAL_CAPABILITIES).replace(/[^\p{L}\p{N}]|[A-Za-z]/gu, '');
+  const keyOf = (written: string) => written.replace(/[^\p{L}\p{N}]|[A-Za-z]/gu, '');
+  return keyOf(normalizeThermalText(text, GENERIC_THERMAL_CAPABILITIES)) || keyOf(text);
 }
