@@ -2,6 +2,7 @@
  * The one operation that sends a scheduled or pay-first order to the kitchen. Its checks and writes are one synchronous
  * transaction. So if the sweep, a payment and a member of staff all release one order, only the first takes its stock.
  */
+import { setMaxListeners } from 'node:events';
 import { withTxn } from '../../db/connection.ts';
 import { hasActiveUnservedOrderItems } from '../../db/kitchen-lines.ts';
 import type { OrderRow } from '../../db/rows/sales.ts';
@@ -28,6 +29,8 @@ export const releasedOrderPrinter = seam<(orderId: number, signal: AbortSignal) 
 export const ticketsUnderWay = new PendingWork();
 /** Passes when a shutdown has waited long enough for them, and cancels the rest. */
 export const ticketDeadline = new AbortController();
+// However many wait for a printer that is off, they are no leak.
+setMaxListeners(0, ticketDeadline.signal);
 
 export type SweepTrigger = 'startup' | 'sweep' | 'resume';
 
