@@ -101,7 +101,10 @@ describe('signing in', () => {
     expect(logged).not.toHaveBeenCalled();
     // All were one device's, and not every system has a second loopback address.
     for (const client of clients) Object.assign(client, { address: '192.168.1.20' });
+    // Drawn from all, this lot would be the new screen's.
+    const lot = vi.spyOn(Math, 'random').mockReturnValue(0.99);
     const screen = await connectScreen(shop);
+    lot.mockRestore();
 
     const answers = [];
     for (const admitted of [screen, ...strangers]) {
