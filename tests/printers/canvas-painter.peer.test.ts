@@ -50,6 +50,14 @@ it.each(['έε', 'śs', 'řr'])('keeps the accent of %s on its letter', ([accent
   expect(rightEdge(dotsOf(`Ж${accented}`)) - rightEdge(dotsOf(`Ж${plain}`))).toBeLessThan(5);
 });
 
+it('keeps the hook of a J at the left edge', () => {
+  const inkWidth = (align: 'left' | 'center') => {
+    const columns = dotsOf('Jż', { align }).flatMap((dot, at) => (dot ? at % 384 : []));
+    return Math.max(...columns) - Math.min(...columns);
+  };
+  expect(inkWidth('left')).toBeGreaterThanOrEqual(inkWidth('center') - 1);
+});
+
 it("draws Chinese characters in the forms of the shop's language", () => {
   const forms = ['zh-CN', 'zh-TW', 'ja-JP'].map((language) => dotsOf('直，骨', { language }).join(''));
   expect(new Set(forms).size).toBe(3);

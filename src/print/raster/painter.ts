@@ -8,7 +8,12 @@ export interface PaintingContext {
   direction: string;
   textAlign: string;
   fillStyle: unknown;
-  measureText(text: string): { width: number; actualBoundingBoxAscent?: number; actualBoundingBoxDescent?: number };
+  measureText(text: string): {
+    width: number;
+    actualBoundingBoxAscent?: number;
+    actualBoundingBoxDescent?: number;
+    actualBoundingBoxLeft?: number;
+  };
   fillText(text: string, x: number, y: number): void;
   fillRect(x: number, y: number, width: number, height: number): void;
   scale(x: number, y: number): void;
@@ -273,7 +278,9 @@ export function paintRasterRequest(
         context.textAlign = cell.align;
         // Beside or under Arabic text, "1 212,50" would otherwise be reordered to "212,50 1".
         context.direction = RTL_TEXT.test(cell.text) ? request.direction : 'ltr';
-        context.fillText(cell.text, anchor / scaleX, baseline);
+        // Some letters, such as "J", reach to the left of where they begin.
+        const reach = anchor === 0 ? Math.max(0, context.measureText(cell.text).actualBoundingBoxLeft ?? 0) : 0;
+        context.fillText(cell.text, anchor / scaleX + reach, baseline);
         left += cell.width + gap;
       }
     }
