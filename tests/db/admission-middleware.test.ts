@@ -1,7 +1,6 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect } from 'node:net';
-import { Readable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import express, { type RequestHandler, type Response } from 'express';
@@ -32,36 +31,17 @@ it('makes a backup wait for a response that is still open', async () => {
   expect(await backup).toBe(true);
 });
 
-it.each([
-  ['at once', (res: Response, body: Buffer) => res.end(body)],
-  ['from a file', (res: Response, body: Buffer) => Readable.from([body, body]).pipe(res)],
-])(
-  'stops counting a request that has been answered %s, though its client never reads the answer',
-  async (_how, answer) => {
-    const answered: string[] = [];
-    const port = await serve((req, res) => {
-      answer(res, Buffer.alloc(32 * 1024 * 1024));
-      answered.push(req.url);
-    });
-    // The second answer waits for the end of the first.
-    const phone = connect(port, '127.0.0.1').pause();
-    phone.write(['/api/orders', '/api/tables'].map((path) => `GET ${path} HTTP/1.1\r\nHost: a\r\n\r\n`).join(''));
-    await expect.poll(() => answered).toEqual(['/api/orders', '/api/tables']);
-    expect(getActiveDatabaseRequestsCount()).toBe(0);
-    phone.destroy();
-  },
-);
-
-it('stops counting a request for an unknown path, though its client never sends the rest of the body', async () => {
-  const counted: number[] = [];
-  const port = await serve((_req, _res, next) => {
-    counted.push(getActiveDatabaseRequestsCount());
-    next();
+it('stops counting a request that has been answered, though its client never reads the answer', async () => {
+  const answered: string[] = [];
+  const port = await serve((req, res) => {
+    res.end(Buffer.alloc(32 * 1024 * 1024));
+    answered.push(req.url);
   });
-  const phone = connect(port, '127.0.0.1');
-  phone.write('POST /api/nothing HTTP/1.1\r\nHost: a\r\nContent-Length: 9\r\n\r\n{');
-  await expect.poll(() => counted).toEqual([1]);
-  await expect.poll(getActiveDatabaseRequestsCount).toBe(0);
+  // The second answer waits for the end of the first.
+  const phone = connect(port, '127.0.0.1').pause();
+  phone.write(['/api/orders', '/api/tables'].map((path) => `GET ${path} HTTP/1.1\r\nHost: a\r\n\r\n`).join(''));
+  await expect.poll(() => answered).toEqual(['/api/orders', '/api/tables']);
+  expect(getActiveDatabaseRequestsCount()).toBe(0);
   phone.destroy();
 });
 

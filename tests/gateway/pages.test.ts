@@ -5,8 +5,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import express from 'express';
-import { afterAll, expect, it, vi } from 'vitest';
+import { afterAll, expect, it, onTestFinished, vi } from 'vitest';
 import { servePages } from '../../src/api/listeners/pages.ts';
+import { withDatabaseCopyLock } from '../../src/db/maintenance/admission.ts';
 import { listenForTest } from '../support/loopback.ts';
 import { useRegister } from '../support/register.ts';
 import { rawRequest } from './raw-http.ts';
@@ -32,6 +33,14 @@ for (const file of [
 afterAll(() => rmSync(resourcesDir, { recursive: true }));
 
 const register = useRegister({ host: { resourcesDir }, env: { PELLIC_CONFIG_DIR: join(resourcesDir, 'config') } });
+
+/** Holds more than a connection can. */
+function addFilm(folder: string): void {
+  const film = join(resourcesDir, 'frontend-out', folder, 'film.mp4');
+  mkdirSync(dirname(film), { recursive: true });
+  writeFileSync(film, '');
+  truncateSync(film, 64 * 1024 * 1024);
+}
 
 const bodyAt = async (port: number, path: string) =>
   (await rawRequest(port, `GET ${path}`)).answer.split('\r\n\r\n')[1];
@@ -111,10 +120,8 @@ it('hands out the installers that the owner has supplied', async () => {
 });
 
 it('closes every file that a client had asked for when it hangs up', async () => {
-  const film = join(resourcesDir, 'frontend-out', 'film.mp4');
-  writeFileSync(film, '');
-  // More than the connection can hold, so the client that does not read it never gets to its second answer.
-  truncateSync(film, 64 * 1024 * 1024);
+  // The client does not read it, and so never gets to its second answer.
+  addFilm('.');
   const open = vi.spyOn(fs, 'createReadStream');
   const client = connect(register.ports.server, '127.0.0.1');
   client.write('GET /film.mp4 HTTP/1.1\r\nHost: localhost\r\n\r\n'.repeat(2));
@@ -136,3 +143,26 @@ it('serves ten requests that a client sends in one go, and cuts off a flood befo
   expect(await send(10)).toEqual({ answers: 10, files: 10 });
   expect((await send(5000)).files).toBeLessThanOrEqual(10);
 });
+
+it.each([
+  // Express never ends this refusal once its client has gone.
+  ['hangs up', 'serverApp', '/api/unknown', 'If-Match: "x"', 'server-standalone/index.html'],
+  ['reads no answer', 'kds', '/api/film.mp4', 'Accept: */*', 'api/film.mp4'],
+  ['never sends the rest of its body', 'server', '/api/auth/unknown', 'Content-Length: 9', 'api/auth/unknown'],
+] as const)(
+  'keeps no backup waiting for a client that asks for no route and %s',
+  async (what, on, path, header, file) => {
+    addFilm('api');
+    const { stat } = fs;
+    const slowly = (...args: unknown[]) => void setTimeout(() => Reflect.apply(stat, fs, args), 100);
+    const looked = vi.spyOn(fs, 'stat').mockImplementation(slowly);
+    onTestFinished(() => looked.mockRestore());
+
+    const client = connect(register.ports[on], '127.0.0.1').pause();
+    client.write(`GET ${path} HTTP/1.1\r\nHost: localhost\r\n${header}\r\n\r\n`);
+    await expect.poll(() => looked.mock.lastCall?.[0]).toBe(join(resourcesDir, 'frontend-out', file));
+    if (what === 'hangs up') client.resetAndDestroy();
+    await withDatabaseCopyLock(() => {}, undefined, 1000);
+    client.destroy();
+  },
+);

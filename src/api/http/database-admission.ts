@@ -72,17 +72,9 @@ function takeHandoff(req: Request): DatabaseAdmissionReservation | null {
  */
 function releaseWhenHandled(res: Response, reservation: DatabaseAdmissionReservation): void {
   let isHeld = true;
-  const release = () => {
+  onHandled(res, () => {
     if (isHeld) reservation.release();
     isHeld = false;
-  };
-  onHandled(res, release);
-  // A file, such as a page of the front end, is handed over bit by bit.
-  res.once('pipe', release);
-  // Before Express says that a path is unknown, it lets the rest of the body arrive, which a client need never send.
-  const { req } = res;
-  req.on('resume', () => {
-    if (!req.complete) release();
   });
 }
 

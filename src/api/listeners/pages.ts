@@ -35,6 +35,11 @@ export interface Site {
 }
 
 export function servePages(app: Express, site: Site): void {
+  // No route has taken the request, so it needs no database. Its answer may never end, if its client hangs up.
+  app.use((req, _res, next) => {
+    req.leaveDatabaseAdmission?.();
+    next();
+  });
   const folder = getFrontendDir();
   if (!folder) {
     log.warn(`${site.tag} Static build not found. ${HOW_TO_GET_PAGES}`);
