@@ -25,6 +25,16 @@ const toQueue = (name: string, system: Partial<PrintSystem>, signal?: AbortSigna
   });
 
 describe('raw TCP', () => {
+  // First, because a port at which another test has just printed would be tried again.
+  it('tries each job at a printer that refuses, and does not wait for it', async () => {
+    const refusing = await closedPort();
+    const attempts = vi.spyOn(Socket.prototype, 'connect');
+    const results = await Promise.all([1, 2, 3].map(() => printViaNetwork('127.0.0.1', refusing, BYTES)));
+    expect(results.map(({ ok }) => ok)).toEqual([false, false, false]);
+    expect(attempts).toHaveBeenCalledTimes(3);
+    attempts.mockRestore();
+  });
+
   it('delivers a large job whole, with a pause after each chunk', async () => {
     const printer = await startTcpPrinter();
     const data = Buffer.from(Array.from({ length: 20 * 4096 + 1 }, (_, at) => at % 251));
@@ -81,8 +91,10 @@ describe('raw TCP', () => {
     expect(await Promise.all(served)).toEqual([{ ok: true }, { ok: true }, { ok: true }]);
     setTimeout(() => shutdown.abort(), 200);
     expect((await cancelled).detail).toBe('Print cancelled during shutdown');
+    server.listen(port, '127.0.0.1');
+    expect(await print('next')).toEqual({ ok: true });
     expect((await print('late')).detail).toMatch(/^Network error: connect ECONNREFUSED/);
-    expect(papers).toEqual(['bar', 'grill', 'terrace']);
+    expect(papers).toEqual(['bar', 'grill', 'terrace', 'next']);
   });
 
   it('waits also for one whose name has another address, at which nothing answers', async () => {
@@ -104,10 +116,12 @@ describe('raw TCP', () => {
     expect(await Promise.all(jobs)).toEqual([{ ok: true }, { ok: true }]);
   });
 
-  it.each([
+  const droppings = [
     ['drop', (socket: Socket) => socket.destroy()],
     ['reset', (socket: Socket) => socket.resetAndDestroy()],
-  ])('loses nothing on a printer that lets the next job in only to %s it, whatever it is called', async (_, drop) => {
+  ] as const;
+
+  it.each(droppings)('loses nothing on a printer that lets the next in only to %s it, by any name', async (_, drop) => {
     const papers: string[] = [];
     let isBusy = false;
     const server = createServer((socket) => {
@@ -124,23 +138,36 @@ describe('raw TCP', () => {
     await expect.poll(() => papers).toEqual(names);
   });
 
+  it.each(droppings)('calls no job printed that a busy printer lets in only to %s it', async (_, drop) => {
+    const server = createServer((socket) => {
+      socket.on('error', () => {});
+      setImmediate(drop, socket);
+    });
+    const port = await listenForTest(server);
+    const results = await Promise.all([1, 2, 3].map(() => printViaNetwork('127.0.0.1', port, BYTES)));
+    expect(results.map(({ ok }) => ok)).toEqual([false, false, false]);
+  });
+
+  it('notices that a printer has dropped the job also when the register was too busy to see it at once', async () => {
+    const server = createServer((socket) => {
+      socket.on('error', () => {});
+      setImmediate(() => {
+        socket.destroy();
+        for (const end = performance.now() + 100; performance.now() < end; );
+      });
+    });
+    const port = await listenForTest(server);
+    expect((await printViaNetwork('127.0.0.1', port, BYTES)).ok).toBe(false);
+  });
+
   it('takes a print server that closes only its own side for no printer that drops the job', async () => {
     const papers: Promise<Buffer>[] = [];
     const server = createServer({ allowHalfOpen: true }, (socket) => void papers.push(buffer(socket.end())));
     const port = await listenForTest(server);
-    const jobs = [BYTES, Buffer.alloc(3 * 4096, 'x')];
+    const jobs = [Buffer.alloc(3 * 4096, 'x'), BYTES];
     const results = await Promise.all(jobs.map((data) => printViaNetwork('127.0.0.1', port, data)));
     expect(results).toEqual([{ ok: true }, { ok: true }]);
     expect(await Promise.all(papers)).toEqual(jobs);
-  });
-
-  it('tries each job at a printer that refuses, and does not wait for it', async () => {
-    const refusing = await closedPort();
-    const attempts = vi.spyOn(Socket.prototype, 'connect');
-    const results = await Promise.all([1, 2, 3].map(() => printViaNetwork('127.0.0.1', refusing, BYTES)));
-    expect(results.map(({ ok }) => ok)).toEqual([false, false, false]);
-    expect(attempts).toHaveBeenCalledTimes(3);
-    attempts.mockRestore();
   });
 
   it('tries a printer that is off once for all who wait for it, and keeps no other printer waiting', async () => {

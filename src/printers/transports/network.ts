@@ -170,8 +170,10 @@ function sendJob(job: Job, answer: (result: PrintDispatchResult) => void): Promi
     try {
       socket.connect(port, ip, () => {
         socket.resume();
-        if (isReopening) timer = setTimeout(begin, REOPENING_PAUSE_MS);
-        else begin();
+        // Then once more around the event loop, which may have been too busy to see that the printer has gone.
+        timer = setTimeout(() => {
+          timer = setTimeout(begin);
+        }, REOPENING_PAUSE_MS);
       });
     } catch (error) {
       failOn(error);
