@@ -51,11 +51,12 @@ it('records a sale as the seller’s, paid and served at its own time, and only 
 
 it('records what the menu no longer offers, and lets nobody else sell it', async () => {
   const { coffee, latte, tea, beans, small, large, oatMilk, extras } = menu;
+  const weighed = line(beans, 0.35);
   const items = [
     line(coffee, 1, { addons: [{ id: oatMilk.id }] }),
     line(latte, 1, { variant_id: large.id }),
     line(tea),
-    line(beans, 0.35),
+    weighed,
   ];
   const { owner } = shop;
   await owner.delete(`/api/products/${coffee.id}`).ok();
@@ -65,7 +66,7 @@ it('records what the menu no longer offers, and lets nobody else sell it', async
   await owner
     .put(`/api/products/${tea.id}`, { variants: [{ name: 'Pot', price: 5 }], addon_group_ids: [milk.id] })
     .ok();
-  await owner.put(`/api/products/${beans.id}`, { sale_unit: 'each', allow_fractional_quantity: false }).ok();
+  await owner.put(`/api/products/${beans.id}`, { weight_precision: 1 }).ok();
 
   for (const item of items) {
     expect((await owner.post('/api/orders', { type: 'takeaway', items: [item] })).status).toBe(400);
@@ -78,6 +79,12 @@ it('records what the menu no longer offers, and lets nobody else sell it', async
     { product_name: 'Tea', total: 3 },
     { product_name: 'Beans', total: 7 },
   ]);
+
+  // By selling a part of a piece, a cashier could choose its price.
+  await owner.put(`/api/products/${beans.id}`, { sale_unit: 'each', allow_fractional_quantity: false }).ok();
+  const next = { client_sale_id: 'till-1-sale-2', sold_by: cashier.id, payments: [{ method: 'cash', amount: 7 }] };
+  expect((await upload(cashier, next, { items: [weighed] })).body.code).toBe('quantity_invalid');
+  expect((await upload(owner, next, { items: [weighed] }).ok()).order.total).toBe(7);
 });
 
 it('taxes a deleted product whose tax category has gone like a new one', async () => {

@@ -10,9 +10,6 @@ import { findSoldProduct } from './line-taxes.ts';
 import { type PriceOverride, parsePriceOverrideInput } from './price-overrides.ts';
 import { validateProductQuantity } from './validation.ts';
 
-/** Fits every quantity in which a product can ever have been sold, whatever its unit is today. */
-const ANY_MEASURE = { sale_unit: 'kg', allow_fractional_quantity: 1, weight_precision: 4 } as const;
-
 export interface PricedLine {
   request: LineRequest;
   product: ProductRow;
@@ -41,7 +38,7 @@ export function priceLine(request: LineRequest, terms: PricingTerms): PricedLine
   const product = product_id === null ? undefined : findSoldProduct(product_id);
   if (!product) throw new Refusal(404, `Product ${product_id} not found`);
   if (!preserveUnitPrice && !isAlreadySold) assertProductAvailableForNewLine(product);
-  validateProductQuantity(isAlreadySold ? { ...product, ...ANY_MEASURE } : product, quantity);
+  validateProductQuantity(isAlreadySold ? inAnyMeasure(product, terms.canOverridePrice) : product, quantity);
 
   const lenient = isAlreadySold || request.preserveSelections !== undefined;
   const variant = resolveOrderItemVariant(product, request, { allowUnselected: lenient, allowInactive: lenient });
@@ -61,6 +58,13 @@ export function priceLine(request: LineRequest, terms: PricingTerms): PricedLine
 /** Takes a line that has no discount yet. */
 export function discounted(line: PricedLine, discount: Major): PricedLine {
   return { ...line, discount, subtotal: Math.max(0, line.subtotal - discount) };
+}
+
+/** The product in a measure that fits every quantity in which it can ever have been sold, whatever its own is today. */
+function inAnyMeasure(product: ProductRow, canOverridePrice: boolean): ProductRow {
+  const weighedFinely = { ...product, weight_precision: 4 };
+  // Not for everybody: whoever sells a hundredth of a dish chooses its price.
+  return canOverridePrice ? { ...weighedFinely, sale_unit: 'kg', allow_fractional_quantity: 1 } : weighedFinely;
 }
 
 /** A product whose category row is missing is still on sale. */
