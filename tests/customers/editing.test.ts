@@ -92,6 +92,23 @@ describe('creating', () => {
 });
 
 describe('updating', () => {
+  it('refuses a number that a deleted customer holds, or anybody else in its misread form', async () => {
+    const deleted = await addCustomer(shop.owner, { phone: '+996700123456' });
+    await shop.owner.delete(`/api/customers/${deleted.id}`).ok();
+    storeCustomer('misread', '+996996700123456');
+    storeCustomer('other', '+996996700123457');
+    for (const phone of ['0700123456', '0700123457']) {
+      const reply = await shop.owner.put('/api/customers/misread', { phone });
+      expect([reply.status, reply.body]).toEqual([409, { error: DUPLICATE }]);
+    }
+  });
+
+  it('saves a guest whose number somebody else holds in its misread form', async () => {
+    const aida = await addCustomer(shop.owner, { phone: '+996700123456' });
+    storeCustomer('misread', '+996996700123456');
+    await shop.owner.put(`/api/customers/${aida.id}`, { name: 'Aida B.', phone: '+996700123456' }).ok();
+  });
+
   it('changes only what was sent, and frees a removed phone', async () => {
     const aida = await addCustomer(shop.owner, { phone: '0700123456', email: 'a@example.invalid' });
     const bek = await addCustomer(shop.owner, { name: 'Bek' });

@@ -1,7 +1,8 @@
 import { withTxn } from '../../db/connection.ts';
 import type { CustomerRow } from '../../db/rows/customers.ts';
-import { updateRow } from '../../db/sql.ts';
+import { sql, updateRow } from '../../db/sql.ts';
 import { now } from '../../db/timestamps.ts';
+import { stripPhoneDigits } from '../../rules/customers/phones.ts';
 import { type Fields, toText, whenSent } from '../../rules/fields.ts';
 import { Refusal, refuse } from '../../rules/refusal.ts';
 import { validateCustomerAddress } from '../settings/text-limits.ts';
@@ -117,7 +118,9 @@ function readPhone(value: unknown): { phone: string; country_code: string } | nu
 function readNewPhone(value: unknown, customerId: string): PhoneColumns {
   const columns = readPhone(value);
   if (!columns) return { phone: null, country_code: null };
-  const holder = findCustomerByPhone(columns.phone);
+  // The number itself comes first: a deleted customer may hold it while this one holds its misread form.
+  const holderOfDigits = sql<CustomerRow>("SELECT * FROM customers WHERE phone_digits = ? AND phone_digits != ''");
+  const holder = holderOfDigits.get(stripPhoneDigits(columns.phone)) ?? findCustomerByPhone(columns.phone);
   return holder && holder.id !== customerId ? refuse(409, DUPLICATE_PHONE) : columns;
 }
 
