@@ -161,7 +161,7 @@ describe('printing', () => {
   const print = (what: string, body: object) => shop.owner.post(`/api/printers/print-${what}`, body);
 
   it('refuses a receipt whose money row cannot be drawn, and prints it once the surface is back', async () => {
-    upsertSettings({ business_name: 'Café Müller' });
+    upsertSettings({ business_name: 'Café Müller', business_address: '¡Hola!' });
     const printer = await connectPrinter(shop.owner);
     const { bill } = await sell(shop.owner, [line(await addProduct(shop.owner, { name: 'Борщ' }))]);
     page = crashing;

@@ -44,5 +44,5 @@ function previewReceiptText({ paper }: PreparedReceipt, receipt: Receipt) {
 /** Leaves out what may be ASCII in a warning, as "EUR" for "€" and "Mueller" for "Müller", unless nothing else is left. */
 function lineKey(text: string): string {
   const keyOf = (written: string) => written.replace(/[^\p{L}\p{N}]|[A-Za-z]/gu, '');
-  return keyOf(normalizeThermalText(text, GENERIC_THERMAL_CAPABILITIES)) || keyOf(text);
+  return keyOf(normalizeThermalText(text, GENERIC_THERMAL_CAPABILITIES)) || keyOf(text) || text.trim();
 }
