@@ -106,6 +106,9 @@ describe('import', () => {
 
     const texan = '+15123456789';
     const again = () => run('4915112345678', '4915112345679', '33612345678', texan);
+    const preview = { source: 'Old', entries: [{ name: 'Guest', phone: '4915112345678', balance: 5 }], dry_run: true };
+    expect(await shop.owner.post(IMPORT, preview).ok()).toMatchObject({ alreadyImported: 1 });
+    expect(rowsOf('customers')).toMatchObject([{ phone: '+494915112345678' }, {}, {}, {}, {}]);
     expect(await again()).toMatchObject({ created: 1, credited: 1, alreadyImported: 3 });
     expect(await again()).toMatchObject({ created: 0, credited: 0, alreadyImported: 4 });
     const kept = ['+494915112345679', '+4933612345678', '+4915123456789', '+4915112345679', texan];

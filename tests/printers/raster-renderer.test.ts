@@ -251,6 +251,10 @@ describe('printing', () => {
     upsertSettings({ country: 'SE', business_name: 'Corner' });
     await closeOf('Köttbullar', 'Ann');
     expect((await printer.nextPaper()).images).toHaveLength(1);
+    page = crashing;
+    destroySharedRasterRenderer();
+    await closeOf('Köttbullar', 'Ann');
+    expect((await printer.nextPaper()).text.join('\n')).toMatch(/Koettbullar x1 +\S*5[.,]00/);
   });
 
   it('draws the foreign names on a payment ticket, which prints without them when they cannot be drawn', async () => {

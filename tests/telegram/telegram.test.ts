@@ -82,12 +82,14 @@ describe('setting up', () => {
 
   it('keeps no backup waiting for Telegram', async () => {
     const bot = await bindGroup();
-    const arrival = bot.hold();
-    const binding = shop.owner.post(`${API}/bind-group`);
-    const answer = await arrival;
-    await withDatabaseMaintenanceLock(() => {});
-    answer();
-    expect((await binding).body.code).toBe('group_not_found');
+    for (const [path, status] of Object.entries({ 'bind-group': 404, test: 200 })) {
+      const arrival = bot.hold();
+      const reply = shop.owner.post(`${API}/${path}`);
+      const answer = await arrival;
+      await withDatabaseMaintenanceLock(() => {});
+      answer();
+      expect((await reply).status).toBe(status);
+    }
   });
 
   it('refuses each step that comes too early or in the wrong shape', async () => {

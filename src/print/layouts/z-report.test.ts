@@ -9,7 +9,7 @@ import { layOutZReport } from './z-report.ts';
 
 const printer = resolvePrinterContext({ paper_width: '80mm' });
 const storeIn = (country: string) => ({
-  regional: resolveRegionalSnapshot({ country, timezone: 'UTC' }),
+  regional: resolveRegionalSnapshot({ country, timezone: 'Asia/Dubai' }),
   trimDecimals: false,
   businessName: 'Blue Cup',
   businessAddress: '',
@@ -49,7 +49,7 @@ Z REPORT #12 (REPRINT)
 
 ==========================================
 Date:                           2026-03-04
-Period start:         3/4/2026, 1:00:00 PM
+Period start:         3/4/2026, 5:00:00 PM
 Period end:                     not a time
 ==========================================
 
@@ -124,10 +124,10 @@ it("keeps the period in every country, in the country's own form where that prin
   const periodIn = (country: string) => /Period start: +(.*)/.exec(print({}, country))?.[1];
   expect(COUNTRIES.map(({ code }) => code).filter((code) => !periodIn(code))).toEqual([]);
   expect(['DE', 'AR', 'LK', 'SA'].map(periodIn)).toEqual([
-    '4.3.2026, 13:00:00',
-    '4/3/2026, 1:00:00 p.m.',
-    '4/3/2026, 1:00:00 pm',
-    '2026-03-04 13:00:00',
+    '4.3.2026, 17:00:00',
+    '4/3/2026, 5:00:00 p.m.',
+    '4/3/2026, 5:00:00 pm',
+    '2026-03-04 17:00:00',
   ]);
 });
 
